@@ -1,0 +1,34 @@
+#include "runtime/bits/error/error.hpp"
+
+#include <boost/core/demangle.hpp>
+#include <boost/exception/diagnostic_information.hpp>
+
+namespace orvan::rt::diag {
+
+std::string TypeName(const std::type_info& type)
+{
+    return boost::core::demangle(type.name());
+}
+
+std::string DescribeCurrentException()
+{
+    try
+    {
+        throw;
+    }
+    catch (const boost::exception& error)
+    {
+        return boost::diagnostic_information(error);
+    }
+    catch (const std::exception& error)
+    {
+        return boost::diagnostic_information(error);
+    }
+    catch (...)
+    {
+        // Boost would name the type of a thrown number here, which says nothing to a reader.
+        return "No diagnostic information available.";
+    }
+}
+
+} // namespace orvan::rt::diag

@@ -1,0 +1,11 @@
+#pragma once
+
+#include "runtime/bits/error/error.hpp"
+
+namespace orvan::rt::comm {
+
+struct QueueingError : virtual diag::RuntimeError
+{
+};
+
+} // namespace orvan::rt::comm
