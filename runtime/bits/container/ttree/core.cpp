@@ -1,0 +1,341 @@
+#include "runtime/bits/container/ttree/core.hpp"
+
+#include "runtime/bits/container/ttree/error.hpp"
+
+#include <cstdlib>
+#include <new>
+#include <vector>
+
+namespace orvan::rt::bits::ttree
+{
+
+/// A child, linked into the chain of its bucket. The newest stands first in each chain, and so do the newest
+/// of equal tags.
+template <typename Payload>
+struct BasicTagTree<Payload>::Record : Tagged
+{
+    Record* next;
+    std::size_t position;
+};
+
+/// The children in order and by tag, in one block that grows with them. Up to a few children share one chain;
+/// more are spread over buckets.
+template <typename Payload>
+struct BasicTagTree<Payload>::Children
+{
+    static constexpr std::size_t kFirstCapacity = 4;
+    static constexpr std::size_t kMaxUnhashed = 8;
+    static constexpr std::size_t kMaxLoad = 2;
+
+    std::size_t size = 0;
+    std::size_t capacity = kFirstCapacity;
+    std::size_t bucketCount = 1;
+    Record** buckets = nullptr;
+    Record* onlyBucket = nullptr;
+    /// Links the blocks that wait for their destruction, so that it needs neither recursion nor memory.
+    Children* nextDoomed = nullptr;
+    Tagged* order[1];
+
+    Record& At(std::size_t position) { return static_cast<Record&>(*order[position]); }
+
+    static std::size_t BlockSize(std::size_t capacity)
+    {
+        return offsetof(Children, order) + capacity * sizeof(Record*);
+    }
+
+    static Children* Make(std::size_t capacity)
+    {
+        void* const block = std::malloc(BlockSize(capacity));
+        if (!block)
+            throw std::bad_alloc();
+        Children* const children = new (block) Children;
+        children->capacity = capacity;
+        return children;
+    }
+
+    void Free()
+    {
+        std::free(buckets);
+        std::free(this);
+    }
+
+    Record** Buckets() { return buckets ? buckets : &onlyBucket; }
+
+    Record*& BucketOf(std::string_view tag)
+    {
+        if (!buckets)
+            return onlyBucket;
+        const std::uint64_t hash = HashText(tag);
+        return buckets[(hash ^ (hash >> 32)) & (bucketCount - 1)];
+    }
+
+    Record* FirstInChain(Record* record, std::string_view tag)
+    {
+        while (record && record->tag != tag)
+            record = record->next;
+        return record;
+    }
+
+    Record* Find(std::string_view tag) { return FirstInChain(BucketOf(tag), tag); }
+
+    /// Spreads the children over new buckets; in each chain they keep their order.
+    void Rehash(std::size_t count)
+    {
+        Record** const fresh = static_cast<Record**>(std::calloc(count, sizeof(Record*)));
+        if (!fresh)
+            return; // longer chains are no failure
+        Record** const old = buckets;
+        const std::size_t oldCount = bucketCount;
+        Record* single = onlyBucket;
+        buckets = fresh;
+        bucketCount = count;
+        for (std::size_t index = 0; index < oldCount; ++index)
+        {
+            Record* reversed = nullptr;
+            for (Record* record = old ? old[index] : single; record;)
+            {
+                Record* const next = record->next;
+                record->next = reversed;
+                reversed = record;
+                record = next;
+            }
+            while (reversed)
+            {
+                Record* const next = reversed->next;
+                Record*& bucket = BucketOf(reversed->tag);
+                reversed->next = bucket;
+                bucket = reversed;
+                reversed = next;
+            }
+        }
+        std::free(old);
+    }
+};
+
+template <typename Payload>
+BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.payload)
+{
+    struct Pending
+    {
+        const BasicTagTree* source;
+        BasicTagTree* target;
+    };
+
+    std::vector<Pending> pending;
+    if (other.Size() > 0)
+        pending.push_back({&other, this});
+    try
+    {
+        while (!pending.empty())
+        {
+            const auto [source, target] = pending.back();
+            pending.pop_back();
+
+            Children& from = *source->children_;
+            Children& to = *(target->children_ = Children::Make(from.size));
+            for (std::size_t position = 0; position < from.size; ++position)
+            {
+                const Tagged& child = *from.order[position];
+                to.order[position] =
+                    new Record{{child.tag, BasicTagTree(child.tree.payload)}, nullptr, position};
+                to.size = position + 1;
+                if (child.tree.Size() > 0)
+                    pending.push_back({&child.tree, &to.order[position]->tree});
+            }
+
+            // The copies are linked exactly as their originals are.
+            if (from.buckets)
+            {
+                to.buckets = static_cast<Record**>(std::calloc(from.bucketCount, sizeof(Record*)));
+                if (!to.buckets)
+                    throw std::bad_alloc();
+                to.bucketCount = from.bucketCount;
+            }
+            for (std::size_t index = 0; index < from.bucketCount; ++index)
+            {
+                Record** link = to.Buckets() + index;
+                for (const Record* record = from.Buckets()[index]; record; record = record->next)
+                {
+                    *link = &to.At(record->position);
+                    link = &(*link)->next;
+                }
+            }
+        }
+    }
+    catch (...)
+    {
+        DestroyChildren();
+        throw;
+    }
+}
+
+template <typename Payload>
+std::size_t BasicTagTree<Payload>::Size() const noexcept
+{
+    return children_ ? children_->size : 0;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::Order() const noexcept -> Tagged* const*
+{
+    return children_ ? children_->order : nullptr;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::at(std::size_t index) const -> const Tagged&
+{
+    if (index >= Size())
+    {
+        const diag::OrdinalInfo ordinal(static_cast<std::int64_t>(index));
+        if (!children_)
+            ORVAN_RAISE(LookupError, "unable to index empty tree", ordinal, diag::SizeInfo(0));
+        ORVAN_RAISE(LookupError, "index is out of range", ordinal, diag::SizeInfo(Size()));
+    }
+    return *children_->order[index];
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::FindUnique(std::string_view tag) noexcept -> Tagged*
+{
+    Tagged* const found = FindFirst(tag);
+    return found && !NextWithSameTag(*found) ? found : nullptr;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::FindFirst(std::string_view tag) noexcept -> Tagged*
+{
+    return children_ ? children_->Find(tag) : nullptr;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::FindNth(std::int64_t ordinal) noexcept -> Tagged*
+{
+    const std::size_t count = Size();
+    // A negative ordinal becomes count + ordinal, which wraps to a huge position when it is out of range.
+    const std::size_t position = static_cast<std::size_t>(ordinal) + (ordinal < 0 ? count : 0);
+    return position < count ? children_->order[position] : nullptr;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::NextWithSameTag(Tagged& child) noexcept -> Tagged*
+{
+    Record* next = static_cast<Record&>(child).next;
+    while (next && next->tag != child.tag)
+        next = next->next;
+    return next;
+}
+
+template <typename Payload>
+std::size_t BasicTagTree<Payload>::PositionOf(const Tagged& child) noexcept
+{
+    return static_cast<const Record&>(child).position;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::Emplace(std::size_t position, TagKey tag, BasicTagTree tree) -> Tagged&
+{
+    if (!children_)
+        children_ = Children::Make(Children::kFirstCapacity);
+    if (children_->size == children_->capacity)
+    {
+        const std::size_t capacity = 2 * children_->capacity;
+        void* const block = std::realloc(children_, Children::BlockSize(capacity));
+        if (!block)
+            throw std::bad_alloc();
+        children_ = static_cast<Children*>(block);
+        children_->capacity = capacity;
+    }
+    Record* const record = new Record{{tag.ToTag(), std::move(tree)}, nullptr, position};
+
+    Children& children = *children_;
+    for (std::size_t later = children.size; later > position; --later)
+    {
+        children.order[later] = children.order[later - 1];
+        children.At(later).position = later;
+    }
+    children.order[position] = record;
+    ++children.size;
+
+    if (children.size >
+        (children.buckets ? Children::kMaxLoad * children.bucketCount : Children::kMaxUnhashed))
+        children.Rehash(4 * std::max(children.bucketCount, Children::kMaxUnhashed));
+    Record*& bucket = children.BucketOf(record->tag);
+    record->next = bucket;
+    bucket = record;
+    return *record;
+}
+
+template <typename Payload>
+void BasicTagTree<Payload>::Erase(Tagged& child) noexcept
+{
+    Record* const record = static_cast<Record*>(&child);
+    Children& children = *children_;
+    Record** link = &children.BucketOf(record->tag);
+    while (*link != record)
+        link = &(*link)->next;
+    *link = record->next;
+
+    --children.size;
+    for (std::size_t position = record->position; position < children.size; ++position)
+    {
+        children.order[position] = children.order[position + 1];
+        children.At(position).position = position;
+    }
+    delete record;
+}
+
+template <typename Payload>
+void BasicTagTree<Payload>::DestroyChildren() noexcept
+{
+    Children* doomed = std::exchange(children_, nullptr);
+    while (doomed)
+    {
+        Children* const current = doomed;
+        doomed = current->nextDoomed;
+        for (std::size_t position = 0; position < current->size; ++position)
+        {
+            Record* const record = &current->At(position);
+            if (Children* const below = std::exchange(record->tree.children_, nullptr))
+            {
+                below->nextDoomed = doomed;
+                doomed = below;
+            }
+            delete record;
+        }
+        current->Free();
+    }
+}
+
+template <typename Payload>
+bool BasicTagTree<Payload>::Equal(const BasicTagTree& left, const BasicTagTree& right)
+{
+    struct Pending
+    {
+        const BasicTagTree* left;
+        const BasicTagTree* right;
+    };
+
+    std::vector<Pending> pending;
+    for (Pending pair{&left, &right};;)
+    {
+        if (pair.left->Size() != pair.right->Size() || pair.left->payload != pair.right->payload)
+            return false;
+        for (std::size_t position = 0; position < pair.left->Size(); ++position)
+        {
+            const Tagged& leftChild = *pair.left->children_->order[position];
+            const Tagged& rightChild = *pair.right->children_->order[position];
+            if (leftChild.tag != rightChild.tag)
+                return false;
+            pending.push_back({&leftChild.tree, &rightChild.tree});
+        }
+        if (pending.empty())
+            return true;
+        pair = pending.back();
+        pending.pop_back();
+    }
+}
+
+template class BasicTagTree<Array<char>>;
+template class BasicTagTree<void*>;
+
+} // namespace orvan::rt::bits::ttree
