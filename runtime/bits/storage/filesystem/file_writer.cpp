@@ -1,0 +1,169 @@
+#include "runtime/bits/storage/filesystem/file_writer.hpp"
+
+#include "runtime/bits/storage/filesystem/error.hpp"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace orvan::rt::bits::fs
+{
+
+namespace
+{
+
+/// The file that a path means in the end, which need not exist.
+boost::filesystem::path FollowLinks(boost::filesystem::path path)
+{
+    constexpr int kMaxLinks = 40; // as many as the system follows
+    for (int count = 0; count < kMaxLinks; ++count)
+    {
+        boost::system::error_code noLink;
+        const boost::filesystem::path next = boost::filesystem::read_symlink(path, noLink);
+        if (noLink)
+            break;
+        path = next.is_absolute() ? next : path.parent_path() / next;
+    }
+    return path;
+}
+
+} // namespace
+
+FileWriter::FileWriter(boost::filesystem::path target, std::int64_t bufferSize)
+    : target_(std::move(target)),
+      bufferSize_(std::max<std::int64_t>(bufferSize, 0)),
+      buffer_(std::make_unique_for_overwrite<char[]>(bufferSize_))
+{
+    Open();
+    if (!file_)
+        Fail("file opening failed", errno);
+    setp(buffer_.get(), buffer_.get() + bufferSize_);
+}
+
+/// Leaves `file_` empty on failure, and the reason in `errno`.
+void FileWriter::Open()
+{
+    struct stat old;
+    const bool exists = ::stat(target_.c_str(), &old) == 0;
+    if (!exists && (errno != ENOENT || target_.empty()))
+        return;
+    if (exists && !S_ISREG(old.st_mode))
+    {
+        file_ = os::FileDescriptor(::open(target_.c_str(), O_WRONLY | O_CLOEXEC));
+        return;
+    }
+    // Replacing needs no right to the file itself, so a write-protected one would be lost.
+    if (exists && ::faccessat(AT_FDCWD, target_.c_str(), W_OK, AT_EACCESS) != 0)
+        return;
+
+    replaced_ = FollowLinks(target_);
+    const boost::filesystem::path temporary =
+        replaced_.parent_path() / boost::filesystem::unique_path(".%%%%%%%%%%%%%%%%.tmp");
+    file_ = os::FileDescriptor(
+        ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
+    if (!file_)
+        return;
+    temporary_ = temporary;
+    if (exists)
+    {
+        // Only root can give a file away. For everybody else the new file is their own.
+        [[maybe_unused]] const int owned = ::fchown(file_.Get(), old.st_uid, old.st_gid);
+        ::fchmod(file_.Get(), old.st_mode & 0777);
+    }
+}
+
+FileWriter::~FileWriter()
+{
+    if (!temporary_.empty())
+        ::unlink(temporary_.c_str());
+}
+
+void FileWriter::Write(std::string_view bytes)
+{
+    if (xsputn(bytes.data(), bytes.size()) != static_cast<std::streamsize>(bytes.size()))
+        Fail("file write failed", writeError_);
+}
+
+void FileWriter::Commit()
+{
+    if (!Flush())
+        Fail("file write failed", writeError_);
+    setp(buffer_.get(), buffer_.get());
+    writeError_ = EBADF;
+
+    // A pipe or a terminal has no disk to wait for, which is EINVAL.
+    if (::fsync(file_.Get()) != 0 && errno != EINVAL)
+        Fail("file sync failed", errno);
+    if (!file_.Close())
+        Fail("file sync failed", errno);
+    if (temporary_.empty())
+        return;
+    if (std::rename(temporary_.c_str(), replaced_.c_str()) != 0)
+        Fail("file sync failed", errno);
+    temporary_.clear();
+}
+
+void FileWriter::Fail(const const_string& phrase, int code) const
+{
+    ORVAN_RAISE(diag::IoError, phrase, PathInfo(target_), diag::MakeErrorCodeInfo(code));
+}
+
+FileWriter::int_type FileWriter::overflow(int_type character)
+{
+    if (traits_type::eq_int_type(character, traits_type::eof()))
+        return Flush() ? traits_type::not_eof(character) : character;
+    const char byte = traits_type::to_char_type(character);
+    return xsputn(&byte, 1) == 1 ? character : traits_type::eof();
+}
+
+int FileWriter::sync()
+{
+    return Flush() ? 0 : -1;
+}
+
+std::streamsize FileWriter::xsputn(const char* bytes, std::streamsize size)
+{
+    if (size > epptr() - pptr())
+    {
+        if (!Flush())
+            return 0;
+        if (size >= bufferSize_)
+            return WriteThrough(bytes, size) ? size : 0;
+    }
+    // The free part of the buffer is moved up, as pbump takes no more than an int.
+    setp(std::copy_n(bytes, size, pptr()), epptr());
+    return size;
+}
+
+bool FileWriter::Flush()
+{
+    if (!WriteThrough(buffer_.get(), pptr() - buffer_.get()))
+        return false;
+    setp(buffer_.get(), buffer_.get() + bufferSize_);
+    return true;
+}
+
+bool FileWriter::WriteThrough(const char* bytes, std::streamsize size)
+{
+    while (size > 0 && writeError_ == 0)
+    {
+        const ssize_t count = ::write(file_.Get(), bytes, size);
+        if (count >= 0)
+        {
+            bytes += count;
+            size -= count;
+        }
+        else if (errno != EINTR)
+        {
+            writeError_ = errno;
+        }
+    }
+    return writeError_ == 0;
+}
+
+} // namespace orvan::rt::bits::fs

@@ -1,0 +1,85 @@
+#include "runtime/bits/storage/filesystem/path.hpp"
+
+#include "runtime/bits/error/error.hpp"
+
+#include <boost/filesystem/operations.hpp>
+#include <boost/locale/utf.hpp>
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace orvan::rt::bits::fs
+{
+
+namespace
+{
+
+bool IsPathText(std::string_view text)
+{
+    const char* position = text.data();
+    const char* const end = position + text.size();
+    while (position != end)
+    {
+        const boost::locale::utf::code_point character =
+            boost::locale::utf::utf_traits<char>::decode(position, end);
+        if (character == 0 || !boost::locale::utf::is_valid_codepoint(character))
+            return false;
+    }
+    return true;
+}
+
+/// The value of a variable, or null.
+const char* FindVariable(const std::string& name)
+{
+    const char* const value = std::getenv(name.c_str());
+    if ((name != "TMP" && name != "TEMP") || (value && *value))
+        return value;
+    const char* const folder = std::getenv("TMPDIR");
+    return folder && *folder ? folder : "/tmp";
+}
+
+} // namespace
+
+std::string ExpandEnvironment(std::string_view text)
+{
+    std::string result;
+    for (;;)
+    {
+        const std::size_t open = text.find('%');
+        const std::size_t close = open == text.npos ? open : text.find('%', open + 1);
+        if (close == text.npos)
+            return result.append(text);
+
+        result.append(text.substr(0, open));
+        if (const char* value = FindVariable(std::string(text.substr(open + 1, close - open - 1))))
+        {
+            result.append(value);
+            text.remove_prefix(close + 1);
+        }
+        else
+        {
+            // The closing sign may open the next reference.
+            result.append(text.substr(open, close - open));
+            text.remove_prefix(close);
+        }
+    }
+}
+
+boost::filesystem::path CoercePath(std::string_view text)
+{
+    if (!IsPathText(text))
+        ORVAN_RAISE(diag::CastError, "path coercion failed", diag::MakeSourceInfo(text));
+
+    // Done before the expansion: on this system a folder in a variable may have a backslash in its name.
+    std::string separated(text);
+    std::ranges::replace(separated, '\\', '/');
+    return ExpandEnvironment(separated);
+}
+
+boost::filesystem::path JoinExisting(const boost::filesystem::path& base, const boost::filesystem::path& name)
+{
+    boost::filesystem::path joined = base / name;
+    return boost::filesystem::exists(joined) ? joined : base;
+}
+
+} // namespace orvan::rt::bits::fs

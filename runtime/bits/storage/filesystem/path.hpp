@@ -1,0 +1,25 @@
+#pragma once
+
+#include <boost/filesystem/path.hpp>
+
+#include <string>
+#include <string_view>
+
+namespace orvan::rt::bits::fs
+{
+
+/// The path that a text in a document names, with %NAME% references expanded.
+///
+/// A backslash separates folders, as documents are also written on Windows; nothing else is normalised.
+/// A text that is not UTF-8, or holds a NUL, raises diag::CastError "path coercion failed".
+boost::filesystem::path CoercePath(std::string_view text);
+
+/// Replaces each %NAME% by the environment variable NAME. References to variables that are not set stay as
+/// written, but for TMP and TEMP, which then name the system's temporary folder.
+std::string ExpandEnvironment(std::string_view text);
+
+/// base/name if something exists there, else base.
+boost::filesystem::path JoinExisting(const boost::filesystem::path& base,
+                                     const boost::filesystem::path& name);
+
+} // namespace orvan::rt::bits::fs

@@ -1,0 +1,204 @@
+#include "runtime/bits/storage/filesystem/file_writer.hpp"
+
+#include "tests/support/io_failure.hpp"
+#include "tests/support/temporary_folder.hpp"
+
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <fcntl.h>
+#include <ostream>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace orvan::rt::bits::fs
+{
+
+namespace
+{
+
+/// Lets no file grow beyond a size, as a full disk does.
+class FullDisk
+{
+public:
+    explicit FullDisk(rlim_t size) : oldHandler_(std::signal(SIGXFSZ, SIG_IGN))
+    {
+        ::getrlimit(RLIMIT_FSIZE, &old_);
+        const rlimit limit{size, old_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
+    }
+
+    ~FullDisk()
+    {
+        ::setrlimit(RLIMIT_FSIZE, &old_);
+        std::signal(SIGXFSZ, oldHandler_);
+    }
+
+private:
+    void (*const oldHandler_)(int);
+    rlimit old_;
+};
+
+std::ptrdiff_t CountFiles(const testing::TemporaryFolder& folder)
+{
+    return std::distance(boost::filesystem::directory_iterator(folder.Path()), {});
+}
+
+void Save(const boost::filesystem::path& path, std::string_view bytes)
+{
+    FileWriter writer(path);
+    writer.Write(bytes);
+    writer.Commit();
+}
+
+} // namespace
+
+TEST(FileWriter, ReplacesTheTargetAtCommit)
+{
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path path = folder.Write("file", "old");
+    {
+        FileWriter dropped(path);
+        dropped.Write("new");
+        FileWriter droppedToo(folder / "another");
+    }
+    EXPECT_EQ(CountFiles(folder), 1);
+
+    FileWriter writer(path);
+    std::ostream stream(&writer);
+    stream << "new " << 1 << std::flush;
+    EXPECT_EQ(folder.Read("file"), "old");
+    writer.Commit();
+    EXPECT_EQ(folder.Read("file"), "new 1");
+    EXPECT_EQ(CountFiles(folder), 1);
+
+    stream << "too late" << std::flush;
+    EXPECT_TRUE(stream.bad());
+    EXPECT_THROW(writer.Commit(), diag::IoError);
+    EXPECT_EQ(folder.Read("file"), "new 1");
+}
+
+TEST(FileWriter, KeepsTheOrderOfSmallAndLargeWrites)
+{
+    const testing::TemporaryFolder folder;
+    for (const std::int64_t bufferSize : {-1, 0, 1, 16, 4096})
+    {
+        FileWriter writer(folder / "file", bufferSize);
+        std::string expected;
+        for (const int size : {1, 15, 1, 16, 3, 17, 0, 5000, 4095, 2, 4096})
+        {
+            const std::string bytes(size, static_cast<char>('a' + expected.size() % 26));
+            writer.Write(bytes);
+            writer.sputc('.');
+            expected += bytes + '.';
+        }
+        writer.Commit();
+        EXPECT_TRUE(folder.Read("file") == expected) << bufferSize;
+    }
+}
+
+TEST(FileWriter, LeavesTheOldFileWhenTheDiskIsFull)
+{
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path path = folder.Write("file", "old");
+    const std::string failure = testing::DescribeIoFailure("file write failed", path, EFBIG);
+    {
+        const FullDisk disk(1000);
+        EXPECT_EQ(testing::IoFailureOf([&] { Save(path, std::string(5000, 'x')); }), failure);
+        EXPECT_EQ(testing::IoFailureOf([&] { Save(path, std::string(2000, 'x')); }), failure);
+
+        // Nobody looks at the stream's state, and what follows the lost part would fit.
+        EXPECT_EQ(testing::IoFailureOf(
+                      [&]
+                      {
+                          FileWriter writer(path);
+                          std::ostream stream(&writer);
+                          stream << std::string(5000, 'x');
+                          stream.clear();
+                          stream << "x";
+                          writer.Commit();
+                      }),
+                  failure);
+    }
+    EXPECT_EQ(folder.Read("file"), "old");
+    EXPECT_EQ(CountFiles(folder), 1);
+}
+
+TEST(FileWriter, KeepsModeAndOwner)
+{
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path path = folder.Write("file", "old");
+    [[maybe_unused]] const int givenAway = ::chown(path.c_str(), 65534, 65534); // works for root only
+    ASSERT_EQ(::chmod(path.c_str(), 0626), 0);
+    struct stat before, after;
+    ASSERT_EQ(::stat(path.c_str(), &before), 0);
+
+    Save(path, "new");
+
+    ASSERT_EQ(::stat(path.c_str(), &after), 0);
+    EXPECT_NE(before.st_ino, after.st_ino);
+    EXPECT_EQ(before.st_mode, after.st_mode);
+    EXPECT_EQ(before.st_uid, after.st_uid);
+    EXPECT_EQ(before.st_gid, after.st_gid);
+}
+
+TEST(FileWriter, FollowsLinks)
+{
+    const testing::TemporaryFolder folder;
+    boost::filesystem::create_directory(folder / "data");
+    folder.Write("data/file", "old");
+    boost::filesystem::create_symlink("data/link", folder / "link");
+    boost::filesystem::create_symlink("file", folder / "data/link");
+    boost::filesystem::create_symlink(folder / "data/missing", folder / "dangling");
+
+    Save(folder / "link", "new");
+    Save(folder / "dangling", "made");
+
+    EXPECT_TRUE(boost::filesystem::is_symlink(folder / "link"));
+    EXPECT_TRUE(boost::filesystem::is_symlink(folder / "data/link"));
+    EXPECT_EQ(folder.Read("data/file"), "new");
+    EXPECT_TRUE(boost::filesystem::is_symlink(folder / "dangling"));
+    EXPECT_EQ(folder.Read("data/missing"), "made");
+}
+
+TEST(FileWriter, WritesPipesAndDevicesInPlace)
+{
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path pipe = folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    const os::FileDescriptor reader(::open(pipe.c_str(), O_RDONLY | O_NONBLOCK));
+
+    Save(pipe, "through");
+
+    char bytes[10] = {};
+    EXPECT_EQ(::read(reader.Get(), bytes, sizeof bytes), 7);
+    EXPECT_STREQ(bytes, "through");
+    EXPECT_EQ(CountFiles(folder), 1);
+
+    EXPECT_EQ(testing::IoFailureOf([] { Save("/dev/full", "x"); }),
+              testing::DescribeIoFailure("file write failed", "/dev/full", ENOSPC));
+}
+
+TEST(FileWriter, RefusesTargetsThatCannotBeWritten)
+{
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path locked = folder.Write("locked", "old");
+    boost::filesystem::permissions(locked, boost::filesystem::owner_read);
+    boost::filesystem::permissions(folder.Path(), boost::filesystem::all_all);
+
+    // Root may write everything, so it turns into somebody else for a moment.
+    const uid_t user = ::geteuid();
+    ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);
+    const std::pair<boost::filesystem::path, int> cases[] = {
+        {"", ENOENT}, {folder / "missing/file", ENOENT}, {folder.Path(), EISDIR}, {locked, EACCES}};
+    for (const auto& [path, code] : cases)
+    {
+        EXPECT_EQ(testing::IoFailureOf([&] { FileWriter writer(path); }),
+                  testing::DescribeIoFailure("file opening failed", path, code));
+    }
+    ASSERT_EQ(::seteuid(user), 0);
+    EXPECT_EQ(CountFiles(folder), 1);
+}
+
+} // namespace orvan::rt::bits::fs
