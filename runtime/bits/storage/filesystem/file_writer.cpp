@@ -62,13 +62,13 @@ void FileWriter::Open()
         return;
 
     replaced_ = FollowLinks(target_);
-    const boost::filesystem::path temporary =
+    boost::filesystem::path temporary =
         replaced_.parent_path() / boost::filesystem::unique_path(".%%%%%%%%%%%%%%%%.tmp");
     file_ = os::FileDescriptor(
         ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
     if (!file_)
         return;
-    temporary_ = temporary;
+    temporary_ = std::move(temporary);
     if (exists)
     {
         // Only root can give a file away. For everybody else the new file is their own.
