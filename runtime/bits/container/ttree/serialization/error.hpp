@@ -2,7 +2,8 @@
 
 #include "runtime/bits/error/error.hpp"
 
-namespace orvan::rt::bits::ttree {
+namespace orvan::rt::bits::ttree
+{
 
 // clang-format off
 struct BinarySerializationError : virtual diag::SerializationError {};
@@ -31,16 +32,19 @@ struct LibyamlSaveError : virtual YamlSaveError, virtual LibyamlError {};
 struct LibyamlLogicError : virtual diag::LogicError {};
 
 struct ExtractionError : virtual diag::SerializationError, virtual diag::ParseError {};
+
 // clang-format on
 
 } // namespace orvan::rt::bits::ttree
 
-namespace orvan::rt {
+namespace orvan::rt
+{
 
 // clang-format off
 struct ArchiveSerializationError : virtual diag::SerializationError {};
 struct ArchiveLoadError : virtual ArchiveSerializationError, virtual diag::ParseError {};
 struct ArchiveSaveError : virtual ArchiveSerializationError, virtual diag::ParseError {};
+
 // clang-format on
 
 } // namespace orvan::rt

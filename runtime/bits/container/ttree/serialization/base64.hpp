@@ -1,0 +1,25 @@
+#pragma once
+
+#include "runtime/bits/container/array/array.hpp"
+#include "runtime/bits/container/ttree/serialization/byte_sink.hpp"
+
+#include <cstdint>
+#include <string_view>
+
+namespace orvan::rt::bits::ttree
+{
+
+/// How many characters the bytes take in base64, without padding and line breaks.
+constexpr std::uint64_t Base64Size(std::uint64_t byteCount)
+{
+    return byteCount / 3 * 4 + (byteCount % 3 * 4 + 2) / 3;
+}
+
+/// Writes bytes in base64, without padding, with a line feed between lines of the given width; 0 is one line.
+void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth = 0);
+
+/// The bytes of a base64 text. Blanks and line ends are skipped, and "=" is read as zero bits. Raises
+/// ExtractionError "attempt to decode a value not in base64 char set" for any other character.
+Array<char> ReadBase64(std::string_view text);
+
+} // namespace orvan::rt::bits::ttree

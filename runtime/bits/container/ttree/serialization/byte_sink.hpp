@@ -1,0 +1,89 @@
+#pragma once
+
+#include <cstdint>
+#include <cstring>
+#include <streambuf>
+#include <string>
+#include <string_view>
+
+namespace orvan::rt::bits::ttree
+{
+
+/// Gathers what a document writer writes into blocks for a file, a stream or memory, each behind its stream
+/// buffer.
+class ByteSink
+{
+public:
+    explicit ByteSink(std::streambuf& target) : target_(target) {}
+
+    ByteSink(const ByteSink&) = delete;
+    ByteSink& operator=(const ByteSink&) = delete;
+
+    void Write(char character)
+    {
+        if (used_ == sizeof(buffer_))
+            Flush();
+        buffer_[used_++] = character;
+    }
+
+    void Write(std::string_view text)
+    {
+        if (text.size() > sizeof(buffer_) - used_)
+        {
+            Flush();
+            if (text.size() > sizeof(buffer_))
+                return Forward(text);
+        }
+        std::memcpy(buffer_ + used_, text.data(), text.size());
+        used_ += text.size();
+    }
+
+    void Fill(std::uint64_t count, char character)
+    {
+        for (; count > 0; --count)
+            Write(character);
+    }
+
+    /// Hands on what is left. False if any of the document was not taken; after a failure nothing more is
+    /// written.
+    bool Flush()
+    {
+        Forward({buffer_, used_});
+        used_ = 0;
+        return !hasFailed_;
+    }
+
+private:
+    void Forward(std::string_view text)
+    {
+        const auto size = static_cast<std::streamsize>(text.size());
+        hasFailed_ = hasFailed_ || target_.sputn(text.data(), size) != size;
+    }
+
+    std::streambuf& target_;
+    bool hasFailed_ = false;
+    std::size_t used_ = 0;
+    char buffer_[4096];
+};
+
+/// Memory to write a document into.
+class MemoryBuffer final : public std::streambuf
+{
+public:
+    std::string bytes;
+
+protected:
+    int_type overflow(int_type character) override
+    {
+        bytes.push_back(traits_type::to_char_type(character));
+        return character;
+    }
+
+    std::streamsize xsputn(const char* text, std::streamsize size) override
+    {
+        bytes.append(text, static_cast<std::size_t>(size));
+        return size;
+    }
+};
+
+} // namespace orvan::rt::bits::ttree
