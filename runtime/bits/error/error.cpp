@@ -3,7 +3,8 @@
 #include <boost/core/demangle.hpp>
 #include <boost/exception/diagnostic_information.hpp>
 
-namespace orvan::rt::diag {
+namespace orvan::rt::diag
+{
 
 std::string TypeName(const std::type_info& type)
 {

@@ -14,7 +14,8 @@
 #include <string_view>
 #include <typeinfo>
 
-namespace orvan::rt::diag {
+namespace orvan::rt::diag
+{
 
 /// The root of all errors. An error class has no members: what it says travels as details, and its class
 /// is there to be caught by.
@@ -22,7 +23,8 @@ struct Error : virtual boost::exception
 {
 };
 
-namespace detail {
+namespace detail
+{
 
 class StdLogicError : public std::logic_error
 {
@@ -85,15 +87,34 @@ template <typename Value>
 using ValueInfo = boost::error_info<detail::ValueInfoTag<Value>, Value>;
 
 // A detail made from a string literal views it. These own a copy of a text that may go away.
-inline PhraseInfo MakePhraseInfo(std::string_view text) { return PhraseInfo(const_string::Copy(text)); }
-inline DetailsInfo MakeDetailsInfo(std::string_view text) { return DetailsInfo(const_string::Copy(text)); }
-inline SourceInfo MakeSourceInfo(std::string_view text) { return SourceInfo(const_string::Copy(text)); }
-inline NameInfo MakeNameInfo(std::string_view text) { return NameInfo(const_string::Copy(text)); }
+inline PhraseInfo MakePhraseInfo(std::string_view text)
+{
+    return PhraseInfo(const_string::Copy(text));
+}
+
+inline DetailsInfo MakeDetailsInfo(std::string_view text)
+{
+    return DetailsInfo(const_string::Copy(text));
+}
+
+inline SourceInfo MakeSourceInfo(std::string_view text)
+{
+    return SourceInfo(const_string::Copy(text));
+}
+
+inline NameInfo MakeNameInfo(std::string_view text)
+{
+    return NameInfo(const_string::Copy(text));
+}
 
 /// The readable name of a type: "int", "orvan::rt::DocFormat".
 std::string TypeName(const std::type_info& type);
 
-inline SourceInfo MakeSourceInfo(const std::type_info& type) { return MakeSourceInfo(TypeName(type)); }
+inline SourceInfo MakeSourceInfo(const std::type_info& type)
+{
+    return MakeSourceInfo(TypeName(type));
+}
+
 inline TargetInfo MakeTargetInfo(const std::type_info& type)
 {
     return TargetInfo(const_string::Copy(TypeName(type)));
@@ -115,7 +136,8 @@ template <typename E>
 /// The text that describes the exception being handled: place, type, standard text and every detail.
 std::string DescribeCurrentException();
 
-namespace detail {
+namespace detail
+{
 
 struct ThrowSite
 {

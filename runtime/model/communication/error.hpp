@@ -2,7 +2,8 @@
 
 #include "runtime/bits/error/error.hpp"
 
-namespace orvan::rt::comm {
+namespace orvan::rt::comm
+{
 
 struct QueueingError : virtual diag::RuntimeError
 {

@@ -2,7 +2,8 @@
 
 #include "runtime/bits/error/error.hpp"
 
-namespace orvan::rt::exec {
+namespace orvan::rt::exec
+{
 
 // clang-format off
 struct ComputeError : virtual diag::RuntimeError {};

@@ -5,9 +5,11 @@
 
 #include <thread>
 
-namespace orvan::rt {
+namespace orvan::rt
+{
 
-namespace {
+namespace
+{
 
 [[noreturn]] void FailDeepInside()
 {
@@ -67,16 +69,19 @@ TEST(Error, FatalErrorsPassHandlersForStandardExceptions)
 TEST(Error, CrossesThreadsWithAllItsDetails)
 {
     boost::exception_ptr captured;
-    std::thread([&] {
-        try
+    std::thread(
+        [&]
         {
-            FailDeepInside();
-        }
-        catch (...)
-        {
-            captured = boost::current_exception();
-        }
-    }).join();
+            try
+            {
+                FailDeepInside();
+            }
+            catch (...)
+            {
+                captured = boost::current_exception();
+            }
+        })
+        .join();
 
     try
     {

@@ -206,3 +206,11 @@ public:
 };
 
 } // namespace orvan::rt::bits
+
+namespace orvan
+{
+
+using rt::bits::Array;
+using rt::bits::ArrayView;
+
+} // namespace orvan

@@ -5,9 +5,11 @@
 #include <ostream>
 #include <stdexcept>
 
-namespace orvan {
+namespace orvan
+{
 
-namespace {
+namespace
+{
 
 // A shared text is a block of whole words: its use count, the characters and a NUL.
 using UseCount = std::uint32_t;

@@ -9,7 +9,8 @@
 #include <string>
 #include <string_view>
 
-namespace orvan {
+namespace orvan
+{
 
 /// Stable 64-bit hash of a text. Stored documents hold its values, so it must never change.
 constexpr std::uint64_t HashText(std::string_view text) noexcept

@@ -2,12 +2,89 @@
 
 #include "runtime/bits/container/ttree/error.hpp"
 
+#include <algorithm>
 #include <cstdlib>
+#include <cstring>
 #include <new>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
 {
+
+namespace
+{
+
+template <typename Word>
+std::uint64_t Load(const char* text)
+{
+    Word word;
+    std::memcpy(&word, text, sizeof(word));
+    return word;
+}
+
+/// A tag prepared for being compared with others: almost all are short enough to be held in two words.
+class TagMatcher
+{
+public:
+    explicit TagMatcher(std::string_view text) : text_(text), words_(text) {}
+
+    bool operator()(const const_string& tag) const
+    {
+        if (tag.size() != text_.size())
+            return false;
+        return text_.size() <= kShort ? Words(tag) == words_
+                                      : std::memcmp(tag.data(), text_.data(), text_.size()) == 0;
+    }
+
+    std::size_t Hash() const
+    {
+        if (text_.size() > kShort)
+            return HashText(text_);
+        // Both halves of the product together depend on every bit of both words.
+        __extension__ using Product = unsigned __int128;
+        const Product product =
+            Product(words_.head ^ 0x9e3779b97f4a7c15) * (words_.tail ^ text_.size() ^ 0xc2b2ae3d27d4eb4f);
+        return static_cast<std::size_t>(product ^ (product >> 64));
+    }
+
+private:
+    static constexpr std::size_t kShort = 16;
+
+    /// The first and the last characters, which overlap; together with the size they are the whole short
+    /// text.
+    struct Words
+    {
+        std::uint64_t head = 0;
+        std::uint64_t tail = 0;
+
+        explicit Words(std::string_view text)
+        {
+            const char* const begin = text.data();
+            const char* const end = begin + text.size();
+            if (text.size() >= 8)
+            {
+                head = Load<std::uint64_t>(begin);
+                tail = Load<std::uint64_t>(end - 8);
+            }
+            else if (text.size() >= 4)
+            {
+                head = Load<std::uint32_t>(begin) | Load<std::uint32_t>(end - 4) << 32;
+            }
+            else if (!text.empty())
+            {
+                head = Load<std::uint8_t>(begin) | Load<std::uint8_t>(begin + text.size() / 2) << 8 |
+                       Load<std::uint8_t>(end - 1) << 16;
+            }
+        }
+
+        bool operator==(const Words&) const = default;
+    };
+
+    std::string_view text_;
+    Words words_;
+};
+
+} // namespace
 
 /// A child, linked into the chain of its bucket. The newest stands first in each chain, and so do the newest
 /// of equal tags.
@@ -61,22 +138,17 @@ struct BasicTagTree<Payload>::Children
 
     Record** Buckets() { return buckets ? buckets : &onlyBucket; }
 
-    Record*& BucketOf(std::string_view tag)
+    Record*& BucketOf(const TagMatcher& tag)
     {
-        if (!buckets)
-            return onlyBucket;
-        const std::uint64_t hash = HashText(tag);
-        return buckets[(hash ^ (hash >> 32)) & (bucketCount - 1)];
+        return buckets ? buckets[tag.Hash() & (bucketCount - 1)] : onlyBucket;
     }
 
-    Record* FirstInChain(Record* record, std::string_view tag)
+    static Record* NextMatch(Record* record, const TagMatcher& tag)
     {
-        while (record && record->tag != tag)
+        while (record && !tag(record->tag))
             record = record->next;
         return record;
     }
-
-    Record* Find(std::string_view tag) { return FirstInChain(BucketOf(tag), tag); }
 
     /// Spreads the children over new buckets; in each chain they keep their order.
     void Rehash(std::size_t count)
@@ -102,7 +174,7 @@ struct BasicTagTree<Payload>::Children
             while (reversed)
             {
                 Record* const next = reversed->next;
-                Record*& bucket = BucketOf(reversed->tag);
+                Record*& bucket = BucketOf(TagMatcher(reversed->tag));
                 reversed->next = bucket;
                 bucket = reversed;
                 reversed = next;
@@ -197,14 +269,20 @@ auto BasicTagTree<Payload>::at(std::size_t index) const -> const Tagged&
 template <typename Payload>
 auto BasicTagTree<Payload>::FindUnique(std::string_view tag) noexcept -> Tagged*
 {
-    Tagged* const found = FindFirst(tag);
-    return found && !NextWithSameTag(*found) ? found : nullptr;
+    if (!children_)
+        return nullptr;
+    const TagMatcher matcher(tag);
+    Record* const found = Children::NextMatch(children_->BucketOf(matcher), matcher);
+    return found && !Children::NextMatch(found->next, matcher) ? found : nullptr;
 }
 
 template <typename Payload>
 auto BasicTagTree<Payload>::FindFirst(std::string_view tag) noexcept -> Tagged*
 {
-    return children_ ? children_->Find(tag) : nullptr;
+    if (!children_)
+        return nullptr;
+    const TagMatcher matcher(tag);
+    return Children::NextMatch(children_->BucketOf(matcher), matcher);
 }
 
 template <typename Payload>
@@ -219,10 +297,7 @@ auto BasicTagTree<Payload>::FindNth(std::int64_t ordinal) noexcept -> Tagged*
 template <typename Payload>
 auto BasicTagTree<Payload>::NextWithSameTag(Tagged& child) noexcept -> Tagged*
 {
-    Record* next = static_cast<Record&>(child).next;
-    while (next && next->tag != child.tag)
-        next = next->next;
-    return next;
+    return Children::NextMatch(static_cast<Record&>(child).next, TagMatcher(child.tag));
 }
 
 template <typename Payload>
@@ -259,7 +334,7 @@ auto BasicTagTree<Payload>::Emplace(std::size_t position, TagKey tag, BasicTagTr
     if (children.size >
         (children.buckets ? Children::kMaxLoad * children.bucketCount : Children::kMaxUnhashed))
         children.Rehash(4 * std::max(children.bucketCount, Children::kMaxUnhashed));
-    Record*& bucket = children.BucketOf(record->tag);
+    Record*& bucket = children.BucketOf(TagMatcher(record->tag));
     record->next = bucket;
     bucket = record;
     return *record;
@@ -270,7 +345,7 @@ void BasicTagTree<Payload>::Erase(Tagged& child) noexcept
 {
     Record* const record = static_cast<Record*>(&child);
     Children& children = *children_;
-    Record** link = &children.BucketOf(record->tag);
+    Record** link = &children.BucketOf(TagMatcher(record->tag));
     while (*link != record)
         link = &(*link)->next;
     *link = record->next;

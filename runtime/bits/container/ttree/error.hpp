@@ -2,7 +2,8 @@
 
 #include "runtime/bits/error/error.hpp"
 
-namespace orvan::rt::bits::ttree {
+namespace orvan::rt::bits::ttree
+{
 
 // clang-format off
 struct AccessError : virtual diag::LogicError {};

@@ -1,5 +1,6 @@
 #include "runtime/bits/container/ttree/navigation.hpp"
 
+#include "runtime/bits/container/ttree/combine.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/container/ttree/steps.hpp"
 
@@ -98,7 +99,8 @@ bool Contains(const BasicTagTree<Payload>& tree, const BasicTagTree<Payload>& no
     return false;
 }
 
-/// Moves the source's children into the destination, which must not contain it.
+} // namespace
+
 template <typename Payload>
 bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& source, Combiner combiner)
 {
@@ -142,6 +144,9 @@ bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& 
     }
     return true;
 }
+
+namespace
+{
 
 template <typename Payload>
 bool CombineInto(BasicTagTree<Payload>& destination, MergeSource<Payload>& source, Combiner combiner)
@@ -285,6 +290,7 @@ void Erase(BasicTagTree<Payload>& tree, const Path& path)
 
 #define ORVAN_INSTANTIATE(Payload)                                                                           \
     template class MergeSource<Payload>;                                                                     \
+    template bool CombineChildren(BasicTagTree<Payload>&, BasicTagTree<Payload>&, Combiner);                 \
     template BasicTagTree<Payload>* Find(BasicTagTree<Payload>&, const Path&);                               \
     template BasicTagTree<Payload>& Resolve(BasicTagTree<Payload>&, const Path&);                            \
     template BasicTagTree<Payload>& Merge(BasicTagTree<Payload>&, const Path&, MergeSource<Payload>,         \

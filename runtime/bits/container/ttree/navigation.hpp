@@ -126,3 +126,11 @@ template <typename Payload>
 void Erase(BasicTagTree<Payload>& tree, const Path& path);
 
 } // namespace orvan::rt::bits::ttree
+
+namespace orvan
+{
+
+using rt::bits::ttree::Combiner;
+using rt::bits::ttree::ExtendEmptySource;
+
+} // namespace orvan

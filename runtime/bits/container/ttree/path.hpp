@@ -115,3 +115,14 @@ private:
 };
 
 } // namespace orvan::rt::bits::ttree
+
+namespace orvan
+{
+
+using rt::bits::ttree::Dotted;
+using rt::bits::ttree::LastTag;
+using rt::bits::ttree::Nth;
+using rt::bits::ttree::Query;
+using rt::bits::ttree::Tag;
+
+} // namespace orvan

@@ -30,20 +30,18 @@ std::optional<std::int64_t> ParseIndex(std::string_view text)
 
 } // namespace
 
-Step StepReader::Next()
+Step StepReader::NextOther()
 {
     const PathAtom& atom = atoms_.front();
     switch (atom.kind)
     {
-    case PathAtom::Kind::Tag:
-        atoms_ = atoms_.subspan(1);
-        return {Step::Select::UniqueTag, atom.text};
     case PathAtom::Kind::LastTag:
         atoms_ = atoms_.subspan(1);
         return {Step::Select::LastTag, atom.text};
     case PathAtom::Kind::Ordinal:
         atoms_ = atoms_.subspan(1);
         return {Step::Select::Nth, "", atom.ordinal};
+    case PathAtom::Kind::Tag:
     case PathAtom::Kind::Dotted:
     case PathAtom::Kind::Query:
         break;

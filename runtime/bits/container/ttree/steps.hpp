@@ -41,9 +41,17 @@ public:
     bool HasNext() const { return !atoms_.empty(); }
 
     /// Raises QueryError for a malformed component of a query.
-    Step Next();
+    Step Next()
+    {
+        const PathAtom& atom = atoms_.front();
+        if (atom.kind != PathAtom::Kind::Tag)
+            return NextOther();
+        atoms_ = atoms_.subspan(1);
+        return {Step::Select::UniqueTag, atom.text};
+    }
 
 private:
+    Step NextOther();
     Step ParseComponent(std::string_view component, bool isLast) const;
 
     std::span<const PathAtom> atoms_;

@@ -4,7 +4,8 @@
 
 #include <utility>
 
-namespace orvan::rt::bits::net::websocket {
+namespace orvan::rt::bits::net::websocket
+{
 
 // clang-format off
 struct HandshakeError : virtual diag::ParseError {};
