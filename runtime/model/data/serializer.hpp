@@ -1,0 +1,99 @@
+#pragma once
+
+#include "runtime/model/data/object.hpp"
+
+#include <boost/filesystem/path.hpp>
+
+#include <iosfwd>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+namespace orvan::rt
+{
+
+/// The numbers are known to scripts.
+enum class DocFormat
+{
+    Binary = 0,
+    Archive, ///< binary, compressed
+    Yaml,
+    Xml,
+    Json,
+};
+
+/// Turns documents into bytes and bytes into documents, with the options of the configuration for each
+/// format.
+///
+/// An object serves one thread at a time. Where no format is given, a path's extension names it on saving,
+/// and the first byte of the content on loading, whatever the file is called. If that names none, or a
+/// format's number is none of the above, diag::ArgumentError "invalid document serialization format" is
+/// raised. What a format can't read or write raises a diag::SerializationError, and files raise
+/// diag::IoError.
+class DocSerializer
+{
+public:
+    DocSerializer() = default;
+    DocSerializer(const DocSerializer&) = delete;
+
+    virtual ~DocSerializer() = default;
+
+    /// Replaces all options: those of a format are in "Formats.<name>.Saver" and "Formats.<name>.Loader", and
+    /// a format that isn't there has its built-in ones. After a failure the former ones hold.
+    virtual void Setup(const TagTree& settings) = 0;
+
+    /// Replaces the file as a whole, or leaves it as it was.
+    virtual void Save(const boost::filesystem::path& path, const TagTree& document,
+                      std::optional<DocFormat> format = {}) = 0;
+
+    /// A stream that doesn't take all bytes is left bad.
+    virtual void Save(std::ostream& stream, const TagTree& document, DocFormat format) = 0;
+
+    /// The bytes are valid until the next such call for the same format, or Setup.
+    virtual std::string_view Save(const TagTree& document, DocFormat format) = 0;
+
+    virtual TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format = {}) = 0;
+
+    /// Reads the stream to its end.
+    virtual TagTree Load(std::istream& stream, std::optional<DocFormat> format = {}) = 0;
+
+    virtual TagTree Load(std::string_view bytes, std::optional<DocFormat> format = {}) = 0;
+
+    /// Loads a file whose extension may be missing: if there is none of exactly this name, the first one that
+    /// exists with an extension of an archive, a binary, a YAML or an XML document in place of its own.
+    virtual TagTree Seek(const boost::filesystem::path& path) = 0;
+};
+
+/// A serializer with built-in options.
+std::unique_ptr<DocSerializer> CreateDocSerializer();
+
+/// Seeks or saves one document with built-in options.
+TagTree SeekDocument(const boost::filesystem::path& path);
+void SaveDocument(const boost::filesystem::path& path, const TagTree& document);
+
+/// The format that a configuration names: "Binary" or "binary", and so on. Raises diag::CastError "document
+/// format coercion failed".
+DocFormat CoerceDocFormat(std::string_view name);
+
+/// The extension that documents of a format usually have, without a dot. Raises diag::CastError "document
+/// extension coercion failed" for a number that is no format.
+const_string CoerceDocExtension(DocFormat format);
+
+/// The format that a path's extension names, in letters of any case.
+std::optional<DocFormat> DocFormatFromExtension(const boost::filesystem::path& path);
+
+/// The format that the first byte of a content tells. No content at all is an empty binary document.
+std::optional<DocFormat> DetectDocFormat(std::string_view bytes);
+
+} // namespace orvan::rt
+
+namespace orvan::rt::bits::ttree
+{
+
+template <>
+struct RegistryPath<DocSerializer>
+{
+    static constexpr auto kPath = Tag("Runtime") / "Serialization" / "Document";
+};
+
+} // namespace orvan::rt::bits::ttree
