@@ -1,0 +1,123 @@
+#include "runtime/model/execution/proactor.hpp"
+
+#include <boost/asio/executor_work_guard.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/post.hpp>
+#include <boost/asio/steady_timer.hpp>
+
+#include <vector>
+
+namespace orvan::rt::exec
+{
+
+namespace
+{
+
+using Clock = std::chrono::steady_clock;
+
+Clock::time_point After(std::chrono::nanoseconds delay)
+{
+    const Clock::time_point now = Clock::now();
+    return delay < Clock::time_point::max() - now ? now + delay : Clock::time_point::max();
+}
+
+/// A handler, and the timer that will call it.
+class Appointment
+{
+public:
+    Appointment(boost::asio::io_context& context, Clock::time_point time, std::function<void()> handler)
+        : timer_(std::make_unique<boost::asio::steady_timer>(context, time)),
+          handler_(std::move(handler)),
+          work_(context.get_executor())
+    {
+    }
+
+    void Start() &&
+    {
+        boost::asio::steady_timer& timer = *timer_;
+        timer.async_wait(
+            [timer = std::move(timer_), handler = std::move(handler_)](const boost::system::error_code& error)
+            {
+                if (!error)
+                    handler();
+            });
+    }
+
+private:
+    std::unique_ptr<boost::asio::steady_timer> timer_;
+    std::function<void()> handler_;
+    boost::asio::executor_work_guard<boost::asio::io_context::executor_type> work_;
+};
+
+class ProactorImpl : public Proactor
+{
+public:
+    void Close() override
+    {
+        // A stopped loop runs nothing, so it is stopped from within.
+        context_.restart();
+        boost::asio::post(context_, [this] { context_.stop(); });
+        context_.run();
+    }
+
+    void Stop() override { context_.stop(); }
+
+    boost::asio::io_context& GetContext() override { return context_; }
+
+    PollStatus Poll(PollMode mode, std::optional<std::uint32_t> limit,
+                    std::optional<std::chrono::nanoseconds> budget) override
+    {
+        if (mode == PollMode::NonBlocking && !limit)
+        {
+            StartAppointments();
+            context_.poll();
+            return StatusUnlessStopped(PollStatus::Idle);
+        }
+        const Clock::time_point deadline = budget ? After(*budget) : Clock::time_point::max();
+        for (std::uint32_t count = 0; count != limit; ++count)
+        {
+            StartAppointments();
+            const bool hasRun =
+                mode == PollMode::NonBlocking ? context_.poll_one() : context_.run_one_until(deadline);
+            if (!hasRun && mode == PollMode::NonBlocking)
+                return StatusUnlessStopped(PollStatus::Idle);
+            if (!hasRun || Clock::now() >= deadline)
+                break;
+        }
+        return StatusUnlessStopped(PollStatus::MoreWork);
+    }
+
+    void Schedule(std::chrono::nanoseconds delay, std::function<void()> handler) override
+    {
+        Appointment appointment(context_, After(delay), std::move(handler));
+        if (context_.get_executor().running_in_this_thread())
+            appointments_.push_back(std::move(appointment));
+        else
+            std::move(appointment).Start();
+    }
+
+private:
+    PollStatus StatusUnlessStopped(PollStatus status) const
+    {
+        return context_.stopped() ? PollStatus::Stopped : status;
+    }
+
+    void StartAppointments()
+    {
+        for (Appointment& appointment : std::exchange(appointments_, {}))
+            std::move(appointment).Start();
+    }
+
+    boost::asio::io_context context_;
+    /// What handlers have scheduled. The polling thread starts it when it gets there next.
+    std::vector<Appointment> appointments_;
+};
+
+} // namespace
+
+std::unique_ptr<Proactor> CreateProactor()
+{
+    return std::make_unique<ProactorImpl>();
+}
+
+} // namespace orvan::rt::exec
