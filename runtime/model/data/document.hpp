@@ -34,12 +34,6 @@ void CheckValueSize(const TagTree& node, std::size_t size, const std::type_info&
 
 } // namespace detail
 
-/// The characters of a payload.
-inline std::string_view Text(const TagTree& node)
-{
-    return {node.payload.data(), node.payload.size()};
-}
-
 /// A node's value as T, which also says how it is stored:
 ///
 ///     Fetch<Array<Vector3, PositionsTag>>(node)            the payload in place, by reference

@@ -176,6 +176,12 @@ private:
 extern template class BasicTagTree<Array<char>>;
 extern template class BasicTagTree<void*>;
 
+/// The characters of a payload.
+inline std::string_view Text(const BasicTagTree<Array<char>>& node)
+{
+    return {node.payload.data(), node.payload.size()};
+}
+
 } // namespace orvan::rt::bits::ttree
 
 namespace orvan

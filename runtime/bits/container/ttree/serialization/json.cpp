@@ -1,0 +1,363 @@
+#include "runtime/bits/container/ttree/serialization/base64.hpp"
+#include "runtime/bits/container/ttree/serialization/text_format.hpp"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+namespace orvan::rt::bits::ttree
+{
+
+namespace
+{
+
+// Members that hold the payload of their object's own node.
+constexpr std::string_view kTextMember = "$text";
+constexpr std::string_view kBinaryMember = "$binary";
+
+constexpr CharacterSet kBlanks([](char character)
+                               { return character == ' ' || (character >= '\t' && character <= '\r'); });
+
+constexpr CharacterSet kDigits([](char character) { return character >= '0' && character <= '9'; });
+
+constexpr CharacterSet kHexDigits(
+    [](char character)
+    {
+        return kDigits.Contains(character) || (character >= 'A' && character <= 'F') ||
+               (character >= 'a' && character <= 'f');
+    });
+
+/// What a string holds without an escape.
+constexpr CharacterSet kStringCharacters([](char character)
+                                         { return character != '"' && character != '\\'; });
+
+constexpr CharacterSet kPayloadCharacters(
+    [](char character)
+    { return character >= ' ' && character <= '~' && kStringCharacters.Contains(character); });
+
+[[noreturn]] void RaiseInvalidInput()
+{
+    ORVAN_RAISE(JsonLoadError, "invalid JSON input");
+}
+
+/// Builds the tree while it reads. Texts are taken as they are written, with their escapes.
+class JsonReader
+{
+public:
+    JsonReader(std::string_view text, const ParserLimits& limits) : rest_(text), limits_(limits) {}
+
+    TagTree ReadDocument()
+    {
+        ReadValue({});
+        while (!scopes_.empty())
+            ReadInScope();
+        SkipBlanks();
+        if (!rest_.empty())
+            RaiseInvalidInput();
+        return std::move(document_);
+    }
+
+private:
+    struct Scope
+    {
+        TagTree* node;
+        bool isArray;
+        bool isEmpty = true;
+    };
+
+    /// Reads the next member or element of the innermost object or array, or its end.
+    void ReadInScope()
+    {
+        Scope& scope = scopes_.back();
+        SkipBlanks();
+        if (Take(scope.isArray ? "]" : "}"))
+            return scopes_.pop_back();
+        if (!scope.isEmpty)
+            Expect(",");
+        scope.isEmpty = false;
+        ReadValue(scope.isArray ? std::string_view() : ReadName());
+    }
+
+    std::string_view ReadName()
+    {
+        SkipBlanks();
+        Expect("\"");
+        const std::string_view name = ReadString();
+        SkipBlanks();
+        Expect(":");
+        return name;
+    }
+
+    void ReadValue(std::string_view name)
+    {
+        SkipBlanks();
+        const bool isArray = Take("[");
+        if (isArray || Take("{"))
+        {
+            CheckLimit<JsonLoadError>(scopes_.size() + 1, limits_.depth, "depth limit exceeded");
+            scopes_.push_back({&MakeNode(name), isArray});
+            return;
+        }
+
+        const std::optional<std::string_view> value = ReadScalar();
+        const bool isBinary = name == kBinaryMember;
+        TagTree& node = isBinary || name == kTextMember ? *scopes_.back().node : MakeNode(name);
+        if (value)
+            node.payload = isBinary ? ReadBase64(*value) : Array<char>(*value);
+    }
+
+    /// The node for a value: a new child of the innermost scope, or the root.
+    TagTree& MakeNode(std::string_view tag)
+    {
+        if (scopes_.empty())
+            return document_;
+        CheckLimit<JsonLoadError>(++nodeCount_, limits_.nodeNumber, "node number limit exceeded");
+        return scopes_.back().node->Append(tag).tree;
+    }
+
+    /// The text of a string, number or truth value; nothing for null.
+    std::optional<std::string_view> ReadScalar()
+    {
+        if (Take("\""))
+            return ReadString();
+        if (Take("null"))
+            return std::nullopt;
+        const std::string_view start = rest_;
+        if (!Take("true") && !Take("false"))
+            SkipNumber();
+        return start.substr(0, start.size() - rest_.size());
+    }
+
+    /// Reads up to the closing quote.
+    std::string_view ReadString()
+    {
+        const std::string_view start = rest_;
+        for (;;)
+        {
+            rest_.remove_prefix(kStringCharacters.CountLeading(rest_));
+            if (Take("\""))
+                return start.substr(0, start.size() - rest_.size() - 1);
+            SkipEscape();
+        }
+    }
+
+    void SkipEscape()
+    {
+        Expect("\\");
+        if (Take("u00"))
+        {
+            if (kHexDigits.CountLeading(rest_.substr(0, 2)) < 2)
+                RaiseInvalidInput();
+            rest_.remove_prefix(2);
+        }
+        else
+        {
+            constexpr std::string_view kEscapes = "\"\\/bfnrt";
+            if (rest_.empty() || kEscapes.find(rest_.front()) == kEscapes.npos)
+                RaiseInvalidInput();
+            rest_.remove_prefix(1);
+        }
+    }
+
+    void SkipNumber()
+    {
+        TakeSign();
+        if (TakeWord("inf"))
+        {
+            TakeWord("inity");
+            return;
+        }
+        if (TakeWord("nan"))
+        {
+            if (Take("("))
+            {
+                rest_.remove_prefix(std::min(rest_.find(')'), rest_.size()));
+                Expect(")");
+            }
+            return;
+        }
+
+        const std::size_t wholeDigits = SkipDigits();
+        const std::size_t fractionDigits = Take(".") ? SkipDigits() : 0;
+        if (wholeDigits + fractionDigits == 0)
+            RaiseInvalidInput();
+        if (TakeWord("e"))
+        {
+            TakeSign();
+            if (SkipDigits() == 0)
+                RaiseInvalidInput();
+        }
+    }
+
+    std::size_t SkipDigits()
+    {
+        const std::size_t count = kDigits.CountLeading(rest_);
+        rest_.remove_prefix(count);
+        return count;
+    }
+
+    void TakeSign() { Take("-") || Take("+"); }
+
+    /// Takes a word of any case, given in lower case.
+    bool TakeWord(std::string_view word)
+    {
+        const auto isSame = [](char character, char lower) { return (character | 0x20) == lower; };
+        const std::string_view start = rest_.substr(0, word.size());
+        const bool isThere = std::equal(start.begin(), start.end(), word.begin(), word.end(), isSame);
+        if (isThere)
+            rest_.remove_prefix(word.size());
+        return isThere;
+    }
+
+    bool Take(std::string_view token)
+    {
+        const bool isThere = rest_.starts_with(token);
+        if (isThere)
+            rest_.remove_prefix(token.size());
+        return isThere;
+    }
+
+    void Expect(std::string_view token)
+    {
+        if (!Take(token))
+            RaiseInvalidInput();
+    }
+
+    void SkipBlanks() { rest_.remove_prefix(kBlanks.CountLeading(rest_)); }
+
+    std::string_view rest_;
+    const ParserLimits limits_;
+    TagTree document_;
+    std::vector<Scope> scopes_;
+    std::uint64_t nodeCount_ = 0;
+};
+
+class JsonWriter
+{
+public:
+    JsonWriter(ByteSink& sink, const JsonSaveOptions& options) : sink_(sink), options_(options) {}
+
+    void WriteDocument(const TagTree& document)
+    {
+        WriteNode(document);
+        while (!scopes_.empty())
+            WriteInScope();
+    }
+
+private:
+    struct Scope
+    {
+        const TagTree* node;
+        TagTree::const_iterator next;
+        bool isArray;
+    };
+
+    /// Writes a leaf, or the beginning of an object or array.
+    void WriteNode(const TagTree& node)
+    {
+        const bool hasPayload = !node.payload.empty();
+        if (node.Size() == 0)
+            return hasPayload ? WriteLeaf(node) : sink_.Write("null");
+
+        const bool isArray =
+            !hasPayload && options_.sequenceStyle == args::JsonSequenceStyle::Array &&
+            std::all_of(node.begin(), node.end(), [](const auto& child) { return child.tag.empty(); });
+        scopes_.push_back({&node, node.begin(), isArray});
+        sink_.Write(isArray ? '[' : '{');
+        StartLine();
+        if (hasPayload)
+        {
+            WritePayloadMember(node);
+            sink_.Write(',');
+            StartLine();
+        }
+    }
+
+    /// Writes the next child of the innermost object or array, or its end.
+    void WriteInScope()
+    {
+        Scope& scope = scopes_.back();
+        if (scope.next == scope.node->end())
+        {
+            const char bracket = scope.isArray ? ']' : '}';
+            scopes_.pop_back();
+            StartLine();
+            return sink_.Write(bracket);
+        }
+        if (scope.next != scope.node->begin())
+        {
+            sink_.Write(',');
+            StartLine();
+        }
+        const auto& child = *scope.next++;
+        if (!scope.isArray)
+        {
+            sink_.Write('"');
+            WriteTag<JsonSaveError>(sink_, child.tag);
+            EndName();
+        }
+        WriteNode(child.tree);
+    }
+
+    void WriteLeaf(const TagTree& node)
+    {
+        if (IsText(node))
+            return WriteString(Text(node));
+        sink_.Write('{');
+        WritePayloadMember(node);
+        sink_.Write('}');
+    }
+
+    void WritePayloadMember(const TagTree& node)
+    {
+        const bool isText = IsText(node);
+        sink_.Write('"');
+        sink_.Write(isText ? kTextMember : kBinaryMember);
+        EndName();
+        if (isText)
+            return WriteString(Text(node));
+        sink_.Write('"');
+        WriteBase64(sink_, Text(node));
+        sink_.Write('"');
+    }
+
+    bool IsText(const TagTree& node) const
+    {
+        return IsPlainText(Text(node), options_.charPayloadLimit, kPayloadCharacters);
+    }
+
+    void WriteString(std::string_view text)
+    {
+        sink_.Write('"');
+        sink_.Write(text);
+        sink_.Write('"');
+    }
+
+    void EndName() { sink_.Write(options_.indent == 0 ? "\":" : "\": "); }
+
+    void StartLine()
+    {
+        if (options_.indent == 0)
+            return;
+        sink_.Write('\n');
+        sink_.Fill(scopes_.size() * options_.indent, ' ');
+    }
+
+    ByteSink& sink_;
+    const JsonSaveOptions& options_;
+    std::vector<Scope> scopes_;
+};
+
+} // namespace
+
+TagTree LoadJson(std::string_view text, const ParserLimits& limits)
+{
+    return JsonReader(text, limits).ReadDocument();
+}
+
+void SaveJson(ByteSink& sink, const TagTree& document, const JsonSaveOptions& options)
+{
+    JsonWriter(sink, options).WriteDocument(document);
+}
+
+} // namespace orvan::rt::bits::ttree

@@ -1,0 +1,78 @@
+#pragma once
+
+#include "runtime/bits/container/ttree/serialization/error.hpp"
+#include "runtime/bits/container/ttree/serialization/formats.hpp"
+
+#include <array>
+#include <cstdint>
+#include <string_view>
+
+// What the readers and writers of the text formats share.
+
+namespace orvan::rt::bits::ttree
+{
+
+/// A set of characters, kept as a table.
+class CharacterSet
+{
+public:
+    /// The characters for which the test holds.
+    template <typename Test>
+    constexpr explicit CharacterSet(Test test)
+    {
+        for (std::size_t code = 0; code < members_.size(); ++code)
+            members_[code] = test(static_cast<char>(code));
+    }
+
+    constexpr bool Contains(char character) const { return members_[static_cast<std::uint8_t>(character)]; }
+
+    /// How many characters at the start of the text are in the set.
+    constexpr std::size_t CountLeading(std::string_view text) const
+    {
+        std::size_t count = 0;
+        while (count < text.size() && Contains(text[count]))
+            ++count;
+        return count;
+    }
+
+private:
+    std::array<bool, 256> members_{};
+};
+
+inline constexpr CharacterSet kTagCharacters(IsTagCharacter);
+
+/// Whether a payload is written as it is; otherwise it goes out in base64. A size limit of 0 is none.
+inline bool IsPlainText(std::string_view payload, std::uint64_t sizeLimit, const CharacterSet& textCharacters)
+{
+    return (sizeLimit == 0 || payload.size() <= sizeLimit) &&
+           textCharacters.CountLeading(payload) == payload.size();
+}
+
+/// Writes a text that may hold only some characters. Raises the error with the phrase and the first other
+/// one.
+template <typename Error>
+void WriteChecked(ByteSink& sink, std::string_view text, const CharacterSet& allowed,
+                  const const_string& phrase)
+{
+    const std::size_t valid = allowed.CountLeading(text);
+    if (valid < text.size())
+        ORVAN_RAISE(Error, phrase, diag::ValueInfo<char>(text[valid]));
+    sink.Write(text);
+}
+
+template <typename Error>
+void WriteTag(ByteSink& sink, std::string_view tag)
+{
+    WriteChecked<Error>(sink, tag, kTagCharacters, "invalid tag character");
+}
+
+/// Raises the error when a reader's count passes its limit by more than one, which is what the text formats
+/// have always accepted. A limit of 0 is none.
+template <typename Error>
+void CheckLimit(std::uint64_t count, std::uint64_t limit, const const_string& phrase)
+{
+    if (limit != 0 && count > limit && count - limit > 1)
+        ORVAN_RAISE(Error, phrase, diag::ValueInfo<std::uint64_t>(count));
+}
+
+} // namespace orvan::rt::bits::ttree
