@@ -90,7 +90,7 @@ struct BinarySaveOptions
 
 struct ArchiveSaveOptions
 {
-    BinarySaveOptions binary;
+    BinarySaveOptions binary{};
     std::int32_t acceleration = 1;
     std::uint64_t compressionBlockSize = 8192;
     std::uint64_t framelessCompressionLimit = 16384;
@@ -98,7 +98,7 @@ struct ArchiveSaveOptions
 
 struct ArchiveLoadOptions
 {
-    ParserLimits limits;
+    ParserLimits limits{};
     std::uint64_t framelessDecompressionLimit = 32768;
     /// What a configured saver writes by default must load here.
     std::uint64_t decompressionBlockSizeLimit = 32768;
@@ -121,7 +121,7 @@ struct XmlSaveOptions
 
 struct XmlLoadOptions
 {
-    ParserLimits limits;
+    ParserLimits limits{};
     args::XmlElements elements = args::XmlElements::Expand;
     args::XmlAttributes attributes = args::XmlAttributes::Expand;
     args::XmlDataNodes dataNodes = args::XmlDataNodes::Concatenate;
