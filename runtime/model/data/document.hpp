@@ -90,19 +90,24 @@ decltype(auto) Fetch(Tree& tree, const Path& path)
     return Fetch<T>(Resolve(tree, path));
 }
 
-/// The array in a payload, or null when the payload has no whole number of elements.
+/// The array or the binary value in a payload, or null when the payload's size doesn't fit it.
 template <typename T, typename Tree>
-requires detail::kIsArray<T>
+requires detail::kIsArray<T> || std::is_reference_v<T>
 
-auto TryFetch(Tree& node) -> std::conditional_t<std::is_const_v<Tree>, const T, T>*
+auto TryFetch(Tree& node) -> std::remove_reference_t<decltype(Fetch<T>(node))>*
 {
-    return node.payload.size() % sizeof(typename T::value_type) == 0 ? &Fetch<T>(node) : nullptr;
+    bool fits;
+    if constexpr (detail::kIsArray<T>)
+        fits = node.payload.size() % sizeof(typename T::value_type) == 0;
+    else
+        fits = node.payload.size() == sizeof(T);
+    return fits ? &Fetch<T>(node) : nullptr;
 }
 
 template <typename T, typename Tree>
-requires detail::kIsArray<T>
+requires detail::kIsArray<T> || std::is_reference_v<T>
 
-auto TryFetch(Tree& tree, const Path& path) -> std::conditional_t<std::is_const_v<Tree>, const T, T>*
+auto TryFetch(Tree& tree, const Path& path) -> decltype(TryFetch<T>(tree))
 {
     auto* const node = Find(tree, path);
     return node ? TryFetch<T>(*node) : nullptr;
@@ -214,6 +219,52 @@ TagTree& MergeAssign(TagTree& tree, const Path& path, Value&& value)
     return Assign(Merge(tree, path), std::forward<Value>(value));
 }
 
+/// A path that knows how the value at its end is stored, so that a schema says both once:
+///
+///     constexpr auto kPositions = Typed<Array<Vector3>>(Tag("Streams") / "Vertices" / "Positions");
+///     Fetch(mesh, kPositions)[0].x = 1;
+///
+/// The type is one that Fetch takes. Everything that takes a path takes this one too.
+template <std::size_t Count, typename T>
+struct TypedPath : PathExpr<Count>
+{
+};
+
+template <typename T, std::size_t Count>
+constexpr TypedPath<Count, T> Typed(const PathExpr<Count>& path)
+{
+    return {path};
+}
+
+template <std::size_t Count, typename T, typename Tree>
+decltype(auto) Fetch(Tree& tree, const TypedPath<Count, T>& path)
+{
+    return Fetch<T>(tree, Path(path));
+}
+
+template <std::size_t Count, typename T, typename Tree>
+auto* TryFetch(Tree& tree, const TypedPath<Count, T>& path)
+{
+    return TryFetch<T>(tree, Path(path));
+}
+
+template <std::size_t Count, typename T>
+T& FetchResized(TagTree& tree, const TypedPath<Count, T>& path, std::size_t count)
+{
+    return FetchResized<T>(tree, Path(path), count);
+}
+
+template <std::size_t Count, typename T>
+TagTree& MergeAssign(TagTree& tree, const TypedPath<Count, T>& path,
+                     std::type_identity_t<std::remove_cvref_t<T>> value)
+{
+    TagTree& node = Merge(tree, path);
+    if constexpr (std::is_reference_v<T>)
+        return Assign(node, Array<std::remove_cvref_t<T>>{value});
+    else
+        return Assign(node, std::move(value));
+}
+
 /// Adds new nodes to a tree, one call after another: DocComposer{tree}("Host", host)("Port", 80). Raises
 /// NavigationError for a node that is there already.
 class DocComposer
@@ -248,5 +299,6 @@ namespace orvan
 
 using rt::bits::ttree::DocComposer;
 using rt::bits::ttree::NamedValue;
+using rt::bits::ttree::Typed;
 
 } // namespace orvan

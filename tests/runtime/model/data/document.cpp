@@ -84,6 +84,27 @@ TEST(Document, PayloadsThatDontFitAreRefused)
     EXPECT_THROW(Fetch<int>(node, "missing"), NavigationError);
 }
 
+TEST(Document, TypedPathsStoreWhatTheyRead)
+{
+    constexpr auto kArray = Typed<Positions>(Tag("a") / "b");
+    constexpr auto kBinary = Typed<const float&>(Tag("binary"));
+    constexpr auto kText = Typed<float>(Tag("text"));
+
+    TagTree tree;
+    MergeAssign(tree, kArray, Positions{{1, 2, 3}});
+    MergeAssign(tree, kBinary, 0.5f);
+    MergeAssign(tree, kText, 0.5f);
+    EXPECT_EQ(FetchResized(tree, kArray, 2)[0].z, 3);
+    EXPECT_EQ(TryFetch(tree, kArray)->size(), 2u);
+    EXPECT_EQ(Fetch(tree, kBinary), 0.5f);
+    EXPECT_EQ(Fetch(tree, kText), 0.5f);
+    EXPECT_EQ(Fetch<const_string>(tree, kText), "0.5");
+
+    EXPECT_EQ(*TryFetch(tree, kBinary), 0.5f);
+    Assign(Resolve(tree, kBinary), "1.5");
+    EXPECT_EQ(TryFetch(tree, kBinary), nullptr);
+}
+
 TEST(Document, SettingsFallBackWhenTheyAreMissingAmbiguousOrWrong)
 {
     const TagTree settings = Tree("flag=true, no=True, count=12, text=abc, twice=1, twice=2, empty");
