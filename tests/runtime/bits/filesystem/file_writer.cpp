@@ -1,14 +1,13 @@
 #include "runtime/bits/storage/filesystem/file_writer.hpp"
 
+#include "tests/support/full_disk.hpp"
 #include "tests/support/io_failure.hpp"
 #include "tests/support/temporary_folder.hpp"
 
 #include <gtest/gtest.h>
 
-#include <csignal>
 #include <fcntl.h>
 #include <ostream>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -17,28 +16,6 @@ namespace orvan::rt::bits::fs
 
 namespace
 {
-
-/// Lets no file grow beyond a size, as a full disk does.
-class FullDisk
-{
-public:
-    explicit FullDisk(rlim_t size) : oldHandler_(std::signal(SIGXFSZ, SIG_IGN))
-    {
-        ::getrlimit(RLIMIT_FSIZE, &old_);
-        const rlimit limit{size, old_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &limit);
-    }
-
-    ~FullDisk()
-    {
-        ::setrlimit(RLIMIT_FSIZE, &old_);
-        std::signal(SIGXFSZ, oldHandler_);
-    }
-
-private:
-    void (*const oldHandler_)(int);
-    rlimit old_;
-};
 
 std::ptrdiff_t CountFiles(const testing::TemporaryFolder& folder)
 {
@@ -104,7 +81,7 @@ TEST(FileWriter, LeavesTheOldFileWhenTheDiskIsFull)
     const boost::filesystem::path path = folder.Write("file", "old");
     const std::string failure = testing::DescribeIoFailure("file write failed", path, EFBIG);
     {
-        const FullDisk disk(1000);
+        const testing::FullDisk disk(1000);
         EXPECT_EQ(testing::IoFailureOf([&] { Save(path, std::string(5000, 'x')); }), failure);
         EXPECT_EQ(testing::IoFailureOf([&] { Save(path, std::string(2000, 'x')); }), failure);
 
