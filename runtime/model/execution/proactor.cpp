@@ -1,5 +1,7 @@
 #include "runtime/model/execution/proactor.hpp"
 
+#include "runtime/bits/time/after.hpp"
+
 #include <boost/asio/executor_work_guard.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
@@ -15,11 +17,7 @@ namespace
 
 using Clock = std::chrono::steady_clock;
 
-Clock::time_point After(std::chrono::nanoseconds delay)
-{
-    const Clock::time_point now = Clock::now();
-    return delay < Clock::time_point::max() - now ? now + delay : Clock::time_point::max();
-}
+using bits::time::After;
 
 /// A handler, and the timer that will call it.
 class Appointment
