@@ -395,7 +395,7 @@ void LogCurrentException(const std::unique_ptr<Logger>& logger, diag::args::Prop
     try
     {
         BOOST_LOG_NAMED_SCOPE("Exception");
-        log::Write(logger, Severity::Error, "{}", DescribeCurrentException());
+        log::Write(logger, Severity::Error, "{}", MakeExceptionDescription(propagation));
     }
     catch (...)
     {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/data/object.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "runtime/model/diagnostics/logger.hpp"
 
 #include <boost/filesystem/path.hpp>
@@ -11,18 +12,6 @@
 
 namespace orvan::rt::diag
 {
-
-namespace args
-{
-
-/// What a function does with an exception that it meets while it reports one.
-enum class Propagation
-{
-    Suppress,
-    Rethrow,
-};
-
-} // namespace args
 
 namespace log
 {
