@@ -293,7 +293,7 @@ private:
         if (!scope.isArray)
         {
             sink_.Write('"');
-            WriteTag<JsonSaveError>(sink_, child.tag);
+            sink_.Write(CheckedTag<JsonSaveError>(child.tag));
             EndName();
         }
         WriteNode(child.tree);

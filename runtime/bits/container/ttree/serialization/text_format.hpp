@@ -48,22 +48,20 @@ inline bool IsPlainText(std::string_view payload, std::uint64_t sizeLimit, const
            textCharacters.CountLeading(payload) == payload.size();
 }
 
-/// Writes a text that may hold only some characters. Raises the error with the phrase and the first other
-/// one.
+/// The text itself. Raises the error with the phrase and the first character that is not allowed.
 template <typename Error>
-void WriteChecked(ByteSink& sink, std::string_view text, const CharacterSet& allowed,
-                  const const_string& phrase)
+std::string_view Checked(std::string_view text, const CharacterSet& allowed, const const_string& phrase)
 {
     const std::size_t valid = allowed.CountLeading(text);
     if (valid < text.size())
         ORVAN_RAISE(Error, phrase, diag::ValueInfo<char>(text[valid]));
-    sink.Write(text);
+    return text;
 }
 
 template <typename Error>
-void WriteTag(ByteSink& sink, std::string_view tag)
+std::string_view CheckedTag(std::string_view tag)
 {
-    WriteChecked<Error>(sink, tag, kTagCharacters, "invalid tag character");
+    return Checked<Error>(tag, kTagCharacters, "invalid tag character");
 }
 
 /// Raises the error when a reader's count passes its limit by more than one, which is what the text formats
