@@ -1,0 +1,337 @@
+#include "runtime/model/data/serializer.hpp"
+
+#include "runtime/bits/container/ttree/serialization/archive.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
+#include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/bits/storage/filesystem/file_writer.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer_options.hpp"
+
+#include <boost/algorithm/string/predicate.hpp>
+#include <boost/filesystem/operations.hpp>
+
+#include <algorithm>
+#include <array>
+#include <functional>
+#include <istream>
+#include <map>
+#include <ostream>
+
+namespace orvan::rt
+{
+
+using namespace bits;
+using namespace bits::ttree;
+
+namespace
+{
+
+using Reader = std::function<TagTree(std::string_view bytes)>;
+using Writer = std::function<void(ByteSink& sink, const TagTree& document)>;
+
+struct Writers
+{
+    Writer toStream;
+    Writer toMemory;
+};
+
+/// A reader with the options from settings, or with its built-in ones when there are none.
+template <auto ReadOptions, auto Load>
+Reader MakeReader(const TagTree* settings)
+{
+    using Options = decltype(ReadOptions(*settings));
+    return [options = settings ? ReadOptions(*settings) : Options()](std::string_view bytes)
+    { return Load(bytes, options); };
+}
+
+template <auto ReadOptions, auto Save, auto SaveToMemory = Save>
+Writers MakeWriters(const TagTree* settings)
+{
+    using Options = decltype(ReadOptions(*settings));
+    const Options options = settings ? ReadOptions(*settings) : Options();
+    return {
+        [options](ByteSink& sink, const TagTree& document) { Save(sink, document, options); },
+        [options](ByteSink& sink, const TagTree& document) { SaveToMemory(sink, document, options); },
+    };
+}
+
+struct Format
+{
+    DocFormat format;
+    std::array<std::string_view, 2> names;
+    std::array<const char*, 4> extensions; // the first one is the default
+    Reader (*makeReader)(const TagTree* settings);
+    Writers (*makeWriters)(const TagTree* settings);
+};
+
+constexpr Format kFormats[] = {
+    {DocFormat::Binary,
+     {"Binary", "binary"},
+     {"tbn", "bin", "binary"},
+     MakeReader<ReadParserLimits, LoadBinary>,
+     MakeWriters<ReadBinarySaveOptions, SaveBinary>},
+    {DocFormat::Archive,
+     {"Archive", "archive"},
+     {"tba", "tbz"},
+     MakeReader<ReadArchiveLoadOptions, LoadArchive>,
+     MakeWriters<ReadArchiveSaveOptions, SaveFramedArchive, SaveArchive>},
+    {DocFormat::Yaml,
+     {"Yaml", "yaml"},
+     {"tyn", "yml", "yaml", "txt"},
+     MakeReader<ReadParserLimits, LoadYaml>,
+     MakeWriters<ReadYamlSaveOptions, SaveYaml>},
+    {DocFormat::Xml,
+     {"Xml", "xml"},
+     {"txn", "xml"},
+     MakeReader<ReadXmlLoadOptions, LoadXml>,
+     MakeWriters<ReadXmlSaveOptions, SaveXml>},
+    {DocFormat::Json,
+     {"Json", "json"},
+     {"tjn", "json"},
+     MakeReader<ReadParserLimits, LoadJson>,
+     MakeWriters<ReadJsonSaveOptions, SaveJson>},
+};
+
+/// Null for a number that is no format.
+const Format* FindFormat(DocFormat format)
+{
+    const Format* const found = std::ranges::find(kFormats, format, &Format::format);
+    return found == std::end(kFormats) ? nullptr : found;
+}
+
+const Format& GetFormat(DocFormat format)
+{
+    const Format* const found = FindFormat(format);
+    if (!found)
+        ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format",
+                    diag::ValueInfo<DocFormat>(format));
+    return *found;
+}
+
+struct Loader
+{
+    Loader(DocFormat format, const TagTree* settings) : read(GetFormat(format).makeReader(settings)) {}
+
+    Reader read;
+};
+
+struct Saver
+{
+    Saver(DocFormat format, const TagTree* settings) : writers(GetFormat(format).makeWriters(settings))
+    {
+        if (!settings)
+            return;
+        fileBuffer = FetchOr(*settings, "FileBuffer", fileBuffer);
+        memory.bytes.reserve(FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0));
+    }
+
+    Writers writers;
+    std::int64_t fileBuffer = 4096;
+    MemoryBuffer memory;
+};
+
+std::string ReadAll(std::istream& stream)
+{
+    if (stream.fail())
+        ORVAN_RAISE(diag::IoError, "stream read failed");
+    std::string bytes;
+    for (std::size_t size = 0;;)
+    {
+        constexpr std::size_t kFirstBlock = 4096;
+        bytes.resize(size + std::max(size, kFirstBlock));
+        size += stream.rdbuf()->sgetn(bytes.data() + size, static_cast<std::streamsize>(bytes.size() - size));
+        if (size < bytes.size())
+        {
+            bytes.resize(size);
+            return bytes;
+        }
+    }
+}
+
+class DocSerializerImpl final : public DocSerializer
+{
+public:
+    void Setup(const TagTree& settings) override
+    {
+        std::map<DocFormat, Loader> loaders;
+        std::map<DocFormat, Saver> savers;
+        for (const auto& [name, options] : FindOr(settings, "Formats"))
+        {
+            const DocFormat format = CoerceDocFormat(name);
+            const TagTree* const saver = Find(options, "Saver");
+            if (saver && !savers.try_emplace(format, format, saver).second)
+                ORVAN_RAISE(diag::LogicError, "duplicate saver for specified format",
+                            diag::ValueInfo<DocFormat>(format));
+            const TagTree* const loader = Find(options, "Loader");
+            if (loader && !loaders.try_emplace(format, format, loader).second)
+                ORVAN_RAISE(diag::LogicError, "duplicate loader for specified format",
+                            diag::ValueInfo<DocFormat>(format));
+        }
+        loaders_.swap(loaders);
+        savers_.swap(savers);
+    }
+
+    void Save(const boost::filesystem::path& path, const TagTree& document,
+              std::optional<DocFormat> format) override
+    {
+        if (!format)
+            format = DocFormatFromExtension(path);
+        if (!format)
+            ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format", fs::PathInfo(path));
+
+        const Saver& saver = GetSaver(*format);
+        fs::FileWriter file(path, saver.fileBuffer);
+        ByteSink sink(file);
+        saver.writers.toStream(sink, document);
+        sink.Flush();
+        file.Commit();
+    }
+
+    void Save(std::ostream& stream, const TagTree& document, DocFormat format) override
+    {
+        const Saver& saver = GetSaver(format);
+        const std::ostream::sentry isReady(stream);
+        bool isComplete = false;
+        if (isReady)
+        {
+            ByteSink sink(*stream.rdbuf());
+            saver.writers.toStream(sink, document);
+            isComplete = sink.Flush();
+        }
+        if (!isComplete)
+            stream.setstate(std::ios_base::badbit);
+    }
+
+    std::string_view Save(const TagTree& document, DocFormat format) override
+    {
+        Saver& saver = GetSaver(format);
+        saver.memory.bytes.clear();
+        ByteSink sink(saver.memory);
+        saver.writers.toMemory(sink, document);
+        sink.Flush();
+        return saver.memory.bytes;
+    }
+
+    TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format) override
+    {
+        return Load(fs::CreateFileMapping(path)->GetView(), format);
+    }
+
+    TagTree Load(std::istream& stream, std::optional<DocFormat> format) override
+    {
+        return Load(std::string_view(ReadAll(stream)), format);
+    }
+
+    TagTree Load(std::string_view bytes, std::optional<DocFormat> format) override
+    {
+        if (!format)
+            format = DetectDocFormat(bytes);
+        if (!format)
+            ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format",
+                        diag::ValueInfo<char>(bytes.front()));
+        return loaders_.try_emplace(*format, *format, nullptr).first->second.read(bytes);
+    }
+
+    TagTree Seek(const boost::filesystem::path& path) override
+    {
+        const auto exists = [](const boost::filesystem::path& candidate)
+        {
+            boost::system::error_code ignored;
+            return boost::filesystem::exists(candidate, ignored);
+        };
+        if (!exists(path))
+        {
+            for (const char* extension :
+                 {"tba", "tbz", "tbn", "bin", "binary", "tyn", "yml", "yaml", "txn", "xml"})
+            {
+                const auto candidate = boost::filesystem::path(path).replace_extension(extension);
+                if (exists(candidate))
+                    return Load(candidate, DocFormatFromExtension(candidate));
+            }
+        }
+        return Load(path, std::nullopt);
+    }
+
+private:
+    Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format, nullptr).first->second; }
+
+    std::map<DocFormat, Loader> loaders_; // these two have what the settings name or what has been needed
+    std::map<DocFormat, Saver> savers_;
+};
+
+} // namespace
+
+std::unique_ptr<DocSerializer> CreateDocSerializer()
+{
+    return std::make_unique<DocSerializerImpl>();
+}
+
+TagTree SeekDocument(const boost::filesystem::path& path)
+{
+    return DocSerializerImpl().Seek(path);
+}
+
+void SaveDocument(const boost::filesystem::path& path, const TagTree& document)
+{
+    DocSerializerImpl().Save(path, document, std::nullopt);
+}
+
+DocFormat CoerceDocFormat(std::string_view name)
+{
+    for (const Format& format : kFormats)
+    {
+        if (std::ranges::count(format.names, name) > 0)
+            return format.format;
+    }
+    RaiseUnknownName(name, "document format coercion failed");
+}
+
+const_string CoerceDocExtension(DocFormat format)
+{
+    const Format* const found = FindFormat(format);
+    if (!found)
+        ORVAN_RAISE(diag::CastError, "document extension coercion failed",
+                    diag::ValueInfo<DocFormat>(format));
+    return const_string::View(found->extensions.front());
+}
+
+std::optional<DocFormat> DocFormatFromExtension(const boost::filesystem::path& path)
+{
+    const std::string extension = path.extension().string();
+    for (const Format& format : kFormats)
+    {
+        for (const char* known : format.extensions)
+        {
+            if (known && boost::iequals(extension, "." + std::string(known), std::locale::classic()))
+                return format.format;
+        }
+    }
+    return std::nullopt;
+}
+
+std::optional<DocFormat> DetectDocFormat(std::string_view bytes)
+{
+    if (bytes.empty())
+        return DocFormat::Binary;
+    switch (const char first = bytes.front())
+    {
+    case '(':
+    case ':':
+        return DocFormat::Binary;
+    case 0x11:
+    case 0x12:
+        return DocFormat::Archive;
+    case '<':
+        return DocFormat::Xml;
+    case '{':
+    case '[':
+    case '"':
+        return DocFormat::Json;
+    case '$':
+        return DocFormat::Yaml;
+    default:
+        return IsTagCharacter(first) ? std::optional(DocFormat::Yaml) : std::nullopt;
+    }
+}
+
+} // namespace orvan::rt
