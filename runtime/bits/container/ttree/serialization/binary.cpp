@@ -1,9 +1,8 @@
-#include "runtime/bits/container/ttree/serialization/error.hpp"
-#include "runtime/bits/container/ttree/serialization/formats.hpp"
+#include "runtime/bits/container/ttree/serialization/text_format.hpp"
 
 #include <boost/endian/buffers.hpp>
 
-#include <algorithm>
+#include <cstring>
 #include <limits>
 #include <vector>
 
@@ -19,10 +18,9 @@ namespace
 
 using PayloadSize = boost::endian::little_uint32_buf_t;
 
-constexpr bool EndsPlainPayload(char character)
-{
-    return character == '(' || character == ')' || character == ',';
-}
+constexpr CharacterSet
+    kPlainPayloadCharacters([](char character)
+                            { return character != '(' && character != ')' && character != ','; });
 
 class BinaryReader
 {
@@ -71,8 +69,7 @@ private:
         {
             CountAgainst(limits_.depth, ++node.depth, "depth limit exceeded");
             CountAgainst(limits_.nodeNumber, ++nodeCount_, "node number limit exceeded");
-            const auto end = std::find_if_not(rest_.begin(), rest_.end(), IsTagCharacter);
-            node.tree = &node.tree->Append(TakeBytes(end - rest_.begin())).tree;
+            node.tree = &node.tree->Append(TakeBytes(kTagCharacters.CountLeading(rest_))).tree;
         } while (Take('.'));
         return node;
     }
@@ -94,7 +91,7 @@ private:
         }
         else
         {
-            size = std::find_if(rest_.begin(), rest_.end(), EndsPlainPayload) - rest_.begin();
+            size = kPlainPayloadCharacters.CountLeading(rest_);
         }
         node.payload = Array<char>(TakeBytes(size));
     }
@@ -165,23 +162,15 @@ private:
     const TagTree& WriteTag(const TagTree::Tagged& child)
     {
         const TagTree::Tagged* last = &child;
-        WriteTag(last->tag);
+        sink_.Write(CheckedTag<BinarySaveError>(last->tag));
         while (options_.tagStyle == args::BinaryTagStyle::Folded && last->tree.Size() == 1 &&
                last->tree.payload.empty())
         {
             last = &*last->tree.begin();
             sink_.Write('.');
-            WriteTag(last->tag);
+            sink_.Write(CheckedTag<BinarySaveError>(last->tag));
         }
         return last->tree;
-    }
-
-    void WriteTag(std::string_view tag)
-    {
-        const auto invalid = std::find_if_not(tag.begin(), tag.end(), IsTagCharacter);
-        if (invalid != tag.end())
-            ORVAN_RAISE(BinarySaveError, "invalid tag character", diag::ValueInfo<char>(*invalid));
-        sink_.Write(tag);
     }
 
     void WritePayload(std::string_view payload)
@@ -189,7 +178,8 @@ private:
         if (payload.empty())
             return;
         sink_.Write(':');
-        if (!CanBePlain(payload))
+        if (payload.front() == '\'' ||
+            !IsPlainText(payload, options_.charPayloadLimit, kPlainPayloadCharacters))
         {
             if (payload.size() > std::numeric_limits<std::uint32_t>::max())
                 ORVAN_RAISE(BinarySaveError, "payload is too large", diag::SizeInfo(payload.size()));
@@ -198,12 +188,6 @@ private:
             sink_.Write({reinterpret_cast<const char*>(&size), sizeof size});
         }
         sink_.Write(payload);
-    }
-
-    bool CanBePlain(std::string_view payload) const
-    {
-        return (options_.charPayloadLimit == 0 || payload.size() <= options_.charPayloadLimit) &&
-               payload.front() != '\'' && std::none_of(payload.begin(), payload.end(), EndsPlainPayload);
     }
 
     ByteSink& sink_;

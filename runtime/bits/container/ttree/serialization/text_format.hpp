@@ -7,7 +7,7 @@
 #include <cstdint>
 #include <string_view>
 
-// What the readers and writers of the text formats share.
+// What the readers and writers of the formats share.
 
 namespace orvan::rt::bits::ttree
 {
@@ -41,7 +41,7 @@ private:
 
 inline constexpr CharacterSet kTagCharacters(IsTagCharacter);
 
-/// Whether a payload is written as it is; otherwise it goes out in base64. A size limit of 0 is none.
+/// Whether a payload is written as it is, and not in an encoded form. A size limit of 0 is none.
 inline bool IsPlainText(std::string_view payload, std::uint64_t sizeLimit, const CharacterSet& textCharacters)
 {
     return (sizeLimit == 0 || payload.size() <= sizeLimit) &&
