@@ -45,7 +45,7 @@ void EncodeGroup(std::string_view bytes, char* target)
 
 } // namespace
 
-void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth)
+void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth, std::uint64_t indent)
 {
     std::uint64_t roomInLine = lineWidth;
     while (!bytes.empty())
@@ -63,6 +63,7 @@ void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth
         {
             sink.Write(text.substr(0, roomInLine));
             sink.Write('\n');
+            sink.Fill(indent, ' ');
             text.remove_prefix(roomInLine);
             roomInLine = lineWidth;
         }

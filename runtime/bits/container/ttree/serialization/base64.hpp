@@ -16,7 +16,9 @@ constexpr std::uint64_t Base64Size(std::uint64_t byteCount)
 }
 
 /// Writes bytes in base64, without padding, with a line feed between lines of the given width; 0 is one line.
-void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth = 0);
+/// Each line after the first begins with `indent` blanks.
+void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth = 0,
+                 std::uint64_t indent = 0);
 
 /// The bytes of a base64 text. Blanks and line ends are skipped, and "=" is read as zero bits. Raises
 /// ExtractionError "attempt to decode a value not in base64 char set" for any other character.

@@ -259,9 +259,7 @@ private:
         if (node.Size() == 0)
             return hasPayload ? WriteLeaf(node) : sink_.Write("null");
 
-        const bool isArray =
-            !hasPayload && options_.sequenceStyle == args::JsonSequenceStyle::Array &&
-            std::all_of(node.begin(), node.end(), [](const auto& child) { return child.tag.empty(); });
+        const bool isArray = options_.sequenceStyle == args::JsonSequenceStyle::Array && IsList(node);
         scopes_.push_back({&node, node.begin(), isArray});
         sink_.Write(isArray ? '[' : '{');
         StartLine();

@@ -3,6 +3,7 @@
 #include "runtime/bits/container/ttree/serialization/error.hpp"
 #include "runtime/bits/container/ttree/serialization/formats.hpp"
 
+#include <algorithm>
 #include <array>
 #include <cstdint>
 #include <string_view>
@@ -46,6 +47,13 @@ inline bool IsPlainText(std::string_view payload, std::uint64_t sizeLimit, const
 {
     return (sizeLimit == 0 || payload.size() <= sizeLimit) &&
            textCharacters.CountLeading(payload) == payload.size();
+}
+
+/// Whether a node is nothing but a list of its children: it has no payload, and they have no tags.
+inline bool IsList(const TagTree& node)
+{
+    return node.payload.empty() &&
+           std::all_of(node.begin(), node.end(), [](const auto& child) { return child.tag.empty(); });
 }
 
 /// The text itself. Raises the error with the phrase and the first character that is not allowed.

@@ -1,10 +1,8 @@
 #include "runtime/bits/container/ttree/serialization/base64.hpp"
-#include "runtime/bits/container/ttree/serialization/error.hpp"
-#include "runtime/bits/container/ttree/serialization/formats.hpp"
+#include "runtime/bits/container/ttree/serialization/text_format.hpp"
 
 #include <yaml.h>
 
-#include <algorithm>
 #include <new>
 #include <vector>
 
@@ -34,12 +32,11 @@ struct Event : yaml_event_t
 class EventSource
 {
 public:
-    explicit EventSource(std::string_view text)
+    explicit EventSource(std::string_view text) : rest_(text)
     {
         if (!yaml_parser_initialize(&parser_))
             throw std::bad_alloc();
-        yaml_parser_set_input_string(&parser_, reinterpret_cast<const unsigned char*>(text.data()),
-                                     text.size());
+        yaml_parser_set_input(&parser_, ReadBlock, this);
     }
 
     EventSource(const EventSource&) = delete;
@@ -53,6 +50,17 @@ public:
     }
 
 private:
+    static int ReadBlock(void* source, unsigned char* block, std::size_t size, std::size_t* sizeRead)
+    {
+        auto& [parser, rest] = *static_cast<EventSource*>(source);
+        // The library compares each tag directive with all before it, which takes hours for a long list. A
+        // document has two of its own, and one with more is refused: its text may as well end here.
+        const bool hasDirectives = parser.tag_directives.top - parser.tag_directives.start > 2;
+        *sizeRead = hasDirectives ? 0 : rest.copy(reinterpret_cast<char*>(block), size);
+        rest.remove_prefix(*sizeRead);
+        return 1;
+    }
+
     [[noreturn]] void RaiseFailure() const
     {
         switch (parser_.error)
@@ -72,6 +80,7 @@ private:
     }
 
     yaml_parser_t parser_;
+    std::string_view rest_;
 };
 
 /// Builds the tree of one document, event by event.
@@ -194,9 +203,9 @@ private:
             pending_ = Pending::PayloadKey;
             return;
         }
-        const auto foreign = std::find_if_not(key.begin(), key.end(), IsTagCharacter);
-        if (foreign != key.end())
-            ORVAN_RAISE(YamlLoadError, "invalid tag character", diag::ValueInfo<char>(*foreign),
+        const std::size_t valid = kTagCharacters.CountLeading(key);
+        if (valid < key.size())
+            ORVAN_RAISE(YamlLoadError, "invalid tag character", diag::ValueInfo<char>(key[valid]),
                         event.Line());
         key_ = const_string::Copy(key);
         pending_ = Pending::Key;
@@ -240,10 +249,7 @@ private:
 
     void CountNode()
     {
-        // The limit leaves out the root, unless that is a scalar.
-        if (limits_.nodeNumber != 0 && nodeCount_++ > limits_.nodeNumber)
-            ORVAN_RAISE(YamlLoadError, "node number limit exceeded",
-                        diag::ValueInfo<std::uint64_t>(nodeCount_));
+        CheckLimit<YamlLoadError>(++nodeCount_, limits_.nodeNumber, "node number limit exceeded");
     }
 
     const ParserLimits limits_;
