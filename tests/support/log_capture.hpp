@@ -2,15 +2,28 @@
 
 #include "runtime/model/diagnostics/logging.hpp"
 
+#include <algorithm>
 #include <mutex>
 #include <ostream>
 #include <streambuf>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
 namespace orvan::testing
 {
+
+/// A record without what differs between runs:
+///
+///     INFO Runtime.Communication.Router: Constructing Router.
+inline std::string RecordOf(std::string_view line)
+{
+    const std::size_t severity = line.find("] ") + 2;
+    const std::size_t channel = line.find(" (", severity);
+    const std::size_t message = line.find(" - ", channel) + 3;
+    return std::string(line.substr(severity, channel - severity)).append(": ").append(line.substr(message));
+}
 
 /// A logging controller whose records a test reads. There can be one at a time, and no other controller.
 class LogCapture : private std::streambuf
@@ -30,19 +43,11 @@ public:
         return std::exchange(lines_, {});
     }
 
-    /// The records since the last call, without what differs between runs:
-    ///
-    ///     INFO Runtime.Communication.Router: Constructing Router.
+    /// The records since the last call.
     std::vector<std::string> Take()
     {
         std::vector<std::string> records = TakeLines();
-        for (std::string& line : records)
-        {
-            const std::size_t severity = line.find("] ") + 2;
-            const std::size_t channel = line.find(" (", severity);
-            const std::size_t message = line.find(" - ", channel) + 3;
-            line = line.substr(severity, channel - severity) + ": " + line.substr(message);
-        }
+        std::ranges::transform(records, records.begin(), RecordOf);
         return records;
     }
 

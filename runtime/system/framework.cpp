@@ -1,0 +1,208 @@
+#include "runtime/system/framework.hpp"
+
+#include "runtime/bits/storage/filesystem/file_stream.hpp"
+#include "runtime/bits/storage/filesystem/path.hpp"
+#include "runtime/bits/time/stopwatch.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/logging.hpp"
+
+#include <iostream>
+#include <random>
+#include <thread>
+#include <vector>
+
+namespace orvan::rt
+{
+
+namespace log = diag::log;
+using exec::PollStatus;
+
+namespace
+{
+
+constexpr auto kBootstrap = Tag("Runtime") / "Bootstrap";
+
+class FrameworkImpl : public Framework
+{
+public:
+    FrameworkImpl(std::string_view bootstrap, std::optional<DocFormat> format)
+        : serializer_(CreateDocSerializer()),
+          configuration_(serializer_->Load(bootstrap, format)),
+          logging_(log::CreateLoggingController())
+    {
+        Register(objects_, serializer_.get());
+        Register(objects_, &configuration_);
+        Register(objects_, logging_.get());
+
+        // Keeps the log files of processes apart.
+        const std::uint32_t runNumber = std::random_device()() % 999999;
+        BootstrapLogging(runNumber);
+        logger_ = logging_->CreateLoggerFor(this, "Runtime.System.RootFramework");
+        log::Write(logger_, log::Severity::Info, "Bootstraping System.");
+        try
+        {
+            LoadConfiguration();
+            log::Write(logger_, log::Severity::Info, "Logging Controller setup.");
+            logging_->Setup(FindOr(configuration_, Tag("Runtime") / "Diagnostics" / "Logging"), runNumber);
+            log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
+            serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
+        }
+        catch (...)
+        {
+            LogCurrentException(logger_);
+            throw;
+        }
+        log::Write(logger_, log::Severity::Info, "Bootstraping complete.");
+    }
+
+    FrameworkImpl(ObjectTree& parent, TagTree configuration)
+        : configuration_(std::move(configuration)), objects_(parent)
+    {
+        Register(objects_, &parent);
+        Register(objects_, &configuration_);
+        logger_ =
+            Fetch<log::LoggingController>(objects_).CreateLoggerFor(this, "Runtime.System.SubFramework");
+        log::Write(logger_, log::Severity::Info, "Bootstraping complete.");
+    }
+
+    ~FrameworkImpl() override
+    {
+        while (!peers_.empty())
+            peers_.pop_back();
+        log::Write(logger_, log::Severity::Info, "Shutdown.");
+    }
+
+    ObjectTree& Objects() override { return objects_; }
+
+    void RegisterPeer(const PeerFactory& createPeer) override
+    try
+    {
+        std::unique_ptr<Peer> peer = createPeer(objects_);
+        if (!peer)
+            ORVAN_RAISE(diag::ValueError, "peer factory returned no peer");
+        log::Write(logger_, log::Severity::Info, "Peer registration (PeerTypeName={}).", TypeNameOf(*peer));
+        peers_.push_back(std::move(peer));
+    }
+
+    catch (...)
+    {
+        LogCurrentException(logger_);
+        throw;
+    }
+
+    void DeconstructPeers() override
+    try
+    {
+        for (auto peer = peers_.rbegin(); peer != peers_.rend(); ++peer)
+        {
+            log::Write(logger_, log::Severity::Info, "Peer deconstruction (PeerTypeName={}).",
+                       TypeNameOf(**peer));
+            (*peer)->Deconstruct();
+        }
+        peers_.clear();
+    }
+
+    catch (...)
+    {
+        LogCurrentException(logger_);
+        throw;
+    }
+
+    void Run() override
+    {
+        log::Write(logger_, log::Severity::Info, "System Lifecycle begin.");
+        PollUntilStopped();
+        DeconstructPeers();
+        log::Write(logger_, log::Severity::Info, "System Lifecycle end.");
+    }
+
+private:
+    static std::string TypeNameOf(const Peer& peer) { return diag::TypeName(typeid(peer)); }
+
+    void BootstrapLogging(std::uint32_t runNumber)
+    {
+        const auto file = FetchOptional<const_string>(configuration_, kBootstrap / "Logging");
+        if (file)
+            logging_->Bootstrap(bits::fs::CoercePath(bits::str::CoerceFmt(*file, runNumber)),
+                                log::Severity::Debug, log::args::Open::Append, log::args::Buffer::Record,
+                                bits::fs::kDefaultFileBuffer);
+        else
+            logging_->Bootstrap(std::clog, log::Severity::Debug, log::args::Buffer::Record);
+    }
+
+    void LoadConfiguration()
+    {
+        if (const auto file = FetchOptional<std::string>(configuration_, kBootstrap / "Configuration"))
+        {
+            log::Write(logger_, log::Severity::Info, "Configuration setup.");
+            Combine(configuration_, serializer_->Load(bits::fs::CoercePath(*file)), Combiner::KeepRecursive);
+        }
+        if (configuration_.Size() == 0)
+            log::Write(logger_, log::Severity::Warning, "Configuration is empty.");
+    }
+
+    void PollUntilStopped()
+    try
+    {
+        const auto period = FetchDuration<std::chrono::nanoseconds>(
+            FindOr(configuration_, Tag("Runtime") / "System" / "PollingPeriod"));
+        const std::unique_ptr<bits::time::Stopwatch> stopwatch = bits::time::CreateHighResolutionStopwatch();
+        for (;;)
+        {
+            const PollStatus status = PollPeers();
+            if (status == PollStatus::Stopped)
+                return;
+            if (status == PollStatus::Idle)
+            {
+                if (const std::chrono::nanoseconds elapsed = stopwatch->Elapsed(); elapsed < period)
+                    std::this_thread::sleep_for(period - elapsed);
+                stopwatch->Restart();
+            }
+        }
+    }
+
+    catch (...)
+    {
+        LogCurrentException(logger_);
+        throw;
+    }
+
+    PollStatus PollPeers()
+    {
+        PollStatus combined = PollStatus::Idle;
+        // By index, as a peer may register another one.
+        for (std::size_t i = 0; i < peers_.size(); ++i)
+        {
+            Peer& peer = *peers_[i];
+            log::Write(logger_, log::Severity::Trace, "Peer polling (PeerTypeName={}).", TypeNameOf(peer));
+            const PollStatus status = peer.Poll();
+            if (status == PollStatus::Stopped)
+                return status;
+            if (status == PollStatus::MoreWork)
+                combined = status;
+        }
+        return combined;
+    }
+
+    // What the peers use goes after them.
+    const std::unique_ptr<DocSerializer> serializer_; ///< of a root framework
+    TagTree configuration_;
+    const std::unique_ptr<log::LoggingController> logging_; ///< of a root framework
+    ObjectTree objects_;
+    std::unique_ptr<log::Logger> logger_;
+    std::vector<std::unique_ptr<Peer>> peers_;
+};
+
+} // namespace
+
+std::unique_ptr<Framework> CreateRootFramework(std::string_view bootstrap, std::optional<DocFormat> format)
+{
+    return std::make_unique<FrameworkImpl>(bootstrap, format);
+}
+
+std::unique_ptr<Framework> CreateSubFramework(ObjectTree& parent, TagTree configuration)
+{
+    return std::make_unique<FrameworkImpl>(parent, std::move(configuration));
+}
+
+} // namespace orvan::rt
