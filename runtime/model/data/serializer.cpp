@@ -255,7 +255,8 @@ public:
 private:
     Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format, nullptr).first->second; }
 
-    std::map<DocFormat, Loader> loaders_; // these two have what the settings name or what has been needed
+    // Those that the settings name, and built-in ones for what else has been used since.
+    std::map<DocFormat, Loader> loaders_;
     std::map<DocFormat, Saver> savers_;
 };
 

@@ -55,6 +55,8 @@ TEST(Binary, IsWrittenAndReadByteForByte)
     }
     EXPECT_EQ(LoadBinary(":"), TagTree());
     EXPECT_EQ(LoadBinary("(a.b:1,a.c:2)"), Tree("a{b=1}, a{c=2}"));
+    EXPECT_EQ(LoadBinary("(Runtime.Bootstrap(Logging:'\3\0\0\0a/b,Configuration:'\1\0\0\0c))"sv),
+              Tree("Runtime{Bootstrap{Logging=a/b, Configuration=c}}"));
 }
 
 TEST(Binary, PayloadsAreWrittenWithTheirLengthWherePlainOnesWouldNotDo)
