@@ -2,6 +2,8 @@
 
 #include "runtime/bits/error/error.hpp"
 
+#include <boost/locale/utf.hpp>
+
 #include <algorithm>
 #include <array>
 #include <charconv>
@@ -333,5 +335,19 @@ ORVAN_READABLE(long long)
 ORVAN_READABLE(unsigned long long)
 ORVAN_READABLE(float)
 ORVAN_READABLE(bool)
+
+bool IsSystemText(std::string_view text)
+{
+    const char* position = text.data();
+    const char* const end = position + text.size();
+    while (position != end)
+    {
+        const boost::locale::utf::code_point character =
+            boost::locale::utf::utf_traits<char>::decode(position, end);
+        if (character == 0 || !boost::locale::utf::is_valid_codepoint(character))
+            return false;
+    }
+    return true;
+}
 
 } // namespace orvan::rt::bits::str

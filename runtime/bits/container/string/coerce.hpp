@@ -63,4 +63,7 @@ Value CoerceOr(std::string_view text, Value fallback)
     return TryCoerce<Value>(text).value_or(fallback);
 }
 
+/// Whether the system can take a text as a path or an argument: it is UTF-8 without a NUL.
+bool IsSystemText(std::string_view text);
+
 } // namespace orvan::rt::bits::str

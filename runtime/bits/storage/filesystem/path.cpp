@@ -1,9 +1,9 @@
 #include "runtime/bits/storage/filesystem/path.hpp"
 
+#include "runtime/bits/container/string/coerce.hpp"
 #include "runtime/bits/error/error.hpp"
 
 #include <boost/filesystem/operations.hpp>
-#include <boost/locale/utf.hpp>
 
 #include <algorithm>
 #include <cstdlib>
@@ -13,20 +13,6 @@ namespace orvan::rt::bits::fs
 
 namespace
 {
-
-bool IsPathText(std::string_view text)
-{
-    const char* position = text.data();
-    const char* const end = position + text.size();
-    while (position != end)
-    {
-        const boost::locale::utf::code_point character =
-            boost::locale::utf::utf_traits<char>::decode(position, end);
-        if (character == 0 || !boost::locale::utf::is_valid_codepoint(character))
-            return false;
-    }
-    return true;
-}
 
 /// The value of a variable, or null.
 const char* FindVariable(const std::string& name)
@@ -67,7 +53,7 @@ std::string ExpandEnvironment(std::string_view text)
 
 boost::filesystem::path CoercePath(std::string_view text)
 {
-    if (!IsPathText(text))
+    if (!str::IsSystemText(text))
         ORVAN_RAISE(diag::CastError, "path coercion failed", diag::MakeSourceInfo(text));
 
     // Done before the expansion: on this system a folder in a variable may have a backslash in its name.

@@ -1,0 +1,44 @@
+#pragma once
+
+#include "runtime/bits/container/string/const_string.hpp"
+
+#include <boost/filesystem/path.hpp>
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+namespace orvan::rt::bits::os
+{
+
+/// A program to start.
+struct Command
+{
+    /// Searched for as the system does, unless it names a folder.
+    std::string program;
+    std::vector<std::string> arguments;
+    /// Where it runs; if empty, where this process does.
+    boost::filesystem::path folder;
+};
+
+/// A text as an argument of a program. Raises diag::CastError for one that no program can receive.
+std::string CoerceArgument(std::string_view text);
+
+/// Starts a program and returns its process id, or the negated `errno` of what went wrong.
+///
+/// The child has our environment and our output streams, no input, and none of our other files. The system
+/// kills it when the calling thread ends, however that happens. It joins a process group: that of the given
+/// child, one that it leads itself (0), or ours (-1).
+int StartChild(const Command& command, int group);
+
+/// Runs a command line to its end and returns the exit code of the program, or 128 and the number of the
+/// signal that ended it.
+///
+/// There is no shell. Blanks separate arguments; double quotes hold one together. A backslash is an ordinary
+/// character, but for those right before a quote: there two stand for one, and a last single one makes the
+/// quote an ordinary character.
+///
+/// Raises diag::OsError "process creation failed" or "process wait failed".
+std::int32_t Spawn(std::string_view commandLine);
+
+} // namespace orvan::rt::bits::os

@@ -1,0 +1,77 @@
+#include "runtime/model/execution/process.hpp"
+
+#include "runtime/bits/error/error.hpp"
+#include "runtime/bits/os/console.hpp"
+#include "runtime/bits/os/scheduling.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/execution/processor_mask.hpp"
+
+#include <cerrno>
+#include <limits>
+
+namespace orvan::rt::exec
+{
+
+namespace
+{
+
+constexpr NamedValue<int> kNicenessOfClasses[] = {
+    {"AboveNormal", -4}, {"BelowNormal", 4}, {"High", -10}, {"Idle", 19}, {"Normal", 0}, {"Realtime", -20},
+};
+
+void CheckTimerResolution(const TagTree& duration)
+{
+    const std::int64_t period = FetchDuration<std::chrono::milliseconds>(duration).count();
+    if (period < 1 || period > std::numeric_limits<std::uint32_t>::max())
+        ORVAN_RAISE(diag::OsError, "system timer resolution setting failed");
+}
+
+bits::os::ScopedChange OpenConsole(const TagTree& settings)
+{
+    const bool mayAllocate = FetchOr(settings, "Allocate", false);
+    if (FetchOr(settings, "Attach", false) && (bits::os::HasTerminal() || !mayAllocate))
+        return bits::os::AttachTerminal();
+    if (mayAllocate)
+    {
+        // Here a terminal starts a process, never the other way round.
+        ORVAN_RAISE(diag::OsError, "console allocation failed", diag::MakeErrorCodeInfo(ENOTSUP));
+    }
+    return {};
+}
+
+class ProcessControllerImpl : public ProcessController
+{
+public:
+    explicit ProcessControllerImpl(const TagTree& configuration)
+    {
+        if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
+            affinity_ = bits::os::SetProcessAffinity(FetchProcessorMask(*processors));
+        if (const TagTree* const name = Find(configuration, "PriorityClass"))
+            priority_ = bits::os::SetProcessNiceness(
+                CoerceName(Text(*name), kNicenessOfClasses, "priority class coercion failed"));
+        if (const TagTree* const duration = Find(configuration, "SystemTimerResolution"))
+            CheckTimerResolution(*duration);
+        if (const TagTree* const settings = Find(configuration, "Console"))
+        {
+            console_ = OpenConsole(*settings);
+            if (const auto title = FetchOptional<const_string>(*settings, "Title"))
+                title_ = bits::os::SetTerminalTitle(*title);
+        }
+    }
+
+private:
+    // Taken back from the last to the first.
+    bits::os::ScopedChange affinity_;
+    bits::os::ScopedChange priority_;
+    bits::os::ScopedChange console_;
+    bits::os::ScopedChange title_;
+};
+
+} // namespace
+
+std::unique_ptr<ProcessController> CreateProcessController(const TagTree& configuration)
+{
+    return std::make_unique<ProcessControllerImpl>(configuration);
+}
+
+} // namespace orvan::rt::exec

@@ -1,0 +1,48 @@
+#include "runtime/model/execution/thread.hpp"
+
+#include "runtime/bits/error/error.hpp"
+#include "runtime/bits/os/scheduling.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/execution/processor_mask.hpp"
+
+#include <cerrno>
+
+namespace orvan::rt::exec
+{
+
+namespace
+{
+
+constexpr NamedValue<int> kPriorities[] = {
+    {"AboveNormal", 1}, {"BelowNormal", -1}, {"Highest", 2},       {"Idle", -15},
+    {"Lowest", -2},     {"Normal", 0},       {"TimeCritical", 15},
+};
+
+class ThreadControllerImpl : public ThreadController
+{
+public:
+    explicit ThreadControllerImpl(const TagTree& configuration)
+    {
+        if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
+            affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(*processors));
+        if (FetchOr<std::uint32_t>(configuration, "IdealProcessor", 0) >= 64)
+            ORVAN_RAISE(diag::OsError, "thread ideal processor setting failed",
+                        diag::MakeErrorCodeInfo(EINVAL));
+        if (const TagTree* const name = Find(configuration, "Priority"))
+            priority_ =
+                bits::os::SetThreadPriority(CoerceName(Text(*name), kPriorities, "priority coercion failed"));
+    }
+
+private:
+    bits::os::ScopedChange affinity_;
+    bits::os::ScopedChange priority_;
+};
+
+} // namespace
+
+std::unique_ptr<ThreadController> CreateThreadController(const TagTree& configuration)
+{
+    return std::make_unique<ThreadControllerImpl>(configuration);
+}
+
+} // namespace orvan::rt::exec
