@@ -1,5 +1,6 @@
 #include "runtime/model/execution/executor.hpp"
 
+#include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/data/document.hpp"
 
 #include <condition_variable>
@@ -253,6 +254,7 @@ public:
     {
         for (std::uint32_t pool = 0; pool < poolCount; ++pool)
             queues_.push_back(std::make_unique<TaskQueue>(threadCount));
+        const bits::os::ScopedChange asProcess = bits::os::SuspendThreadSettings();
         for (std::uint32_t pool = 0; pool < poolCount; ++pool)
         {
             TaskQueue* const next = pool + 1 < poolCount ? queues_[pool + 1].get() : nullptr;

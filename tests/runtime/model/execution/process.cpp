@@ -1,6 +1,6 @@
 #include "runtime/model/execution/process.hpp"
 
-#include "runtime/bits/os/scheduling.hpp"
+#include "runtime/model/execution/executor.hpp"
 #include "runtime/model/execution/thread.hpp"
 #include "tests/support/failure.hpp"
 #include "tests/support/tree.hpp"
@@ -79,6 +79,15 @@ private:
                              end_.get_future().wait();
                          }};
     pid_t id_ = started_.get_future().get();
+};
+
+class NoContext : public ExecutionContext
+{
+public:
+    ObjectTree& Objects() override { return objects_; }
+
+private:
+    ObjectTree objects_;
 };
 
 /// What a new process writes to its standard output, which is a terminal. It may also be the one that the
@@ -165,9 +174,14 @@ TEST(ThreadController, SetsOnlyItsThread)
         EXPECT_TRUE(IsBoundTo(processor));
         EXPECT_TRUE(IsSame(GetProcessors(bystander.Id()), before));
 
-        const bits::os::ScopedChange asProcess = bits::os::SuspendThreadSettings();
-        Bystander started;
-        EXPECT_TRUE(IsSame(GetProcessors(started.Id()), before));
+        cpu_set_t ofWorker;
+        const auto makeContext = [&](Executor&)
+        {
+            ofWorker = GetProcessors();
+            return std::make_unique<NoContext>();
+        };
+        CreateExecutor(makeContext, Tree("Threads=1"), diag::args::Propagation::Rethrow).reset();
+        EXPECT_TRUE(IsSame(ofWorker, before)) << "workers are bound to where their creator is";
     }
     EXPECT_TRUE(IsSame(GetProcessors(), before));
 
