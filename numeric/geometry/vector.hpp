@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cmath>
+#include <compare>
 #include <type_traits>
 
 // Small values without padding or storage of their own. Arrays of them are the bytes that documents and mesh
@@ -18,7 +19,7 @@ struct Vector<2, T>
 {
     T x, y;
 
-    friend constexpr bool operator==(const Vector&, const Vector&) = default;
+    friend constexpr auto operator<=>(const Vector&, const Vector&) = default;
 };
 
 template <typename T>
@@ -26,7 +27,7 @@ struct Vector<3, T>
 {
     T x, y, z;
 
-    friend constexpr bool operator==(const Vector&, const Vector&) = default;
+    friend constexpr auto operator<=>(const Vector&, const Vector&) = default;
 };
 
 template <typename T>
@@ -34,7 +35,7 @@ struct Vector<4, T>
 {
     T x, y, z, w;
 
-    friend constexpr bool operator==(const Vector&, const Vector&) = default;
+    friend constexpr auto operator<=>(const Vector&, const Vector&) = default;
 };
 
 /// The function's results for the first elements of all vectors, for the second ones, and so on.
@@ -118,6 +119,13 @@ inline Vector<3, float> Normalized(const Vector<3, float>& vector)
     if (squaredLength >= kLeastSquaredLength)
         return vector * (1 / std::sqrt(squaredLength));
     return {1, 0, 0};
+}
+
+/// The first vector's share is the weight, the second one has the rest.
+template <int N>
+constexpr Vector<N, float> Blend(const Vector<N, float>& first, const Vector<N, float>& second, float weight)
+{
+    return first * weight + second * (1 - weight);
 }
 
 /// The value between those of a triangle's corners that has these weights.

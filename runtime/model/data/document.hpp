@@ -254,15 +254,15 @@ T& FetchResized(TagTree& tree, const TypedPath<Count, T>& path, std::size_t coun
     return FetchResized<T>(tree, Path(path), count);
 }
 
-template <std::size_t Count, typename T>
-TagTree& MergeAssign(TagTree& tree, const TypedPath<Count, T>& path,
-                     std::type_identity_t<std::remove_cvref_t<T>> value)
+template <std::size_t Count, typename T, typename Value = std::remove_cvref_t<T>>
+TagTree& MergeAssign(TagTree& tree, const TypedPath<Count, T>& path, Value&& value)
 {
+    std::remove_cvref_t<T> stored = std::forward<Value>(value);
     TagTree& node = Merge(tree, path);
     if constexpr (std::is_reference_v<T>)
-        return Assign(node, Array<std::remove_cvref_t<T>>{value});
+        return Assign(node, Array<std::remove_cvref_t<T>>{stored});
     else
-        return Assign(node, std::move(value));
+        return Assign(node, std::move(stored));
 }
 
 /// Adds new nodes to a tree, one call after another: DocComposer{tree}("Host", host)("Port", 80). Raises

@@ -1,0 +1,114 @@
+#include "numeric/geometry/normals.hpp"
+
+#include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/lanes.hpp"
+
+#include <functional>
+
+namespace orvan::numeric::geometry
+{
+
+namespace
+{
+
+inline void AddToCorners(std::span<Vector3> sums, const Triangle& triangle, const Vector3& vector)
+{
+    sums[triangle.x] += vector;
+    sums[triangle.y] += vector;
+    sums[triangle.z] += vector;
+}
+
+/// Finishes the sum of each vertex's normals and stores it.
+template <typename Finish>
+void SumNormals(std::span<Vector3> normals, std::span<const Triangle> triangles,
+                std::span<const Vector3> positions, Finish finish)
+{
+    struct Vertex
+    {
+        Lanes position;
+        Lanes normal;
+    };
+
+    Array<Vertex> vertices(std::min(normals.size(), positions.size()));
+    for (std::size_t vertex = 0; vertex < vertices.size(); ++vertex)
+        vertices[vertex] = {ToLanes(positions[vertex]), Lanes{}};
+
+    const std::span<Vertex> corners = vertices;
+    for (const Triangle& triangle : triangles)
+    {
+        if (!IsInside(triangle, corners.size()))
+            continue;
+        Vertex& a = corners[triangle.x];
+        Vertex& b = corners[triangle.y];
+        Vertex& c = corners[triangle.z];
+        const Lanes normal = Cross(b.position - a.position, c.position - a.position);
+        a.normal += normal;
+        b.normal += normal;
+        c.normal += normal;
+    }
+
+    std::ranges::fill(normals.subspan(vertices.size()), finish(Vector3{}));
+    std::ranges::transform(vertices, normals.begin(),
+                           [&](const Vertex& vertex) { return finish(ToVector(vertex.normal)); });
+}
+
+} // namespace
+
+void AccumulateTriangleFrames(const FrameSums& sums, std::span<const Triangle> triangles,
+                              std::span<const Vector3> positions, std::span<const Vector2> uvs)
+{
+    const auto [normals, tangents, bitangents] = sums;
+    if (tangents.empty() && bitangents.empty())
+        return SumNormals(normals, triangles, positions, std::identity());
+
+    // Every array that is used has at least this many vertices.
+    std::size_t count = std::min(positions.size(), uvs.size());
+    for (const std::span<Vector3>& sum : {normals, tangents, bitangents})
+    {
+        std::ranges::fill(sum, Vector3{});
+        if (!sum.empty())
+            count = std::min(count, sum.size());
+    }
+
+    for (const Triangle& triangle : triangles)
+    {
+        if (!IsInside(triangle, count))
+            continue;
+        const auto& [a, b, c] = triangle;
+        const Vector3 ab = positions[b] - positions[a];
+        const Vector3 ac = positions[c] - positions[a];
+        if (!normals.empty())
+            AddToCorners(normals, triangle, Cross(ab, ac));
+
+        const Vector2 uvAb = uvs[b] - uvs[a];
+        const Vector2 uvAc = uvs[c] - uvs[a];
+        const float determinant = uvAb.x * uvAc.y - uvAc.x * uvAb.y;
+        if (!std::isnormal(determinant))
+            continue;
+        if (!tangents.empty())
+            AddToCorners(tangents, triangle, (ab * uvAc.y - ac * uvAb.y) * (1 / determinant));
+        if (!bitangents.empty())
+            AddToCorners(bitangents, triangle, (ab * uvAc.x - ac * uvAb.x) * (1 / determinant));
+    }
+}
+
+void AccumulateTriangleNormals(std::span<Vector3> normals, std::span<const Triangle> triangles,
+                               std::span<const Vector3> positions)
+{
+    SumNormals(normals, triangles, positions, [](const Vector3& sum) { return Normalized(sum); });
+}
+
+void GatherNormalized(std::span<Vector3> target, std::span<const int> indices, std::span<const int> mapping,
+                      std::span<const Vector3> vectors, std::span<const int> slots)
+{
+    CheckIndices(indices, mapping.size());
+    for (const int index : indices)
+        rt::bits::CheckIndex(static_cast<std::size_t>(mapping[index]), vectors.size());
+    CheckIndices(slots, target.size());
+    CheckLength(slots.empty() ? target.size() : slots.size(), indices.size());
+
+    for (std::size_t k = 0; k < indices.size(); ++k)
+        target[slots.empty() ? k : slots[k]] = Normalized(vectors[mapping[indices[k]]]);
+}
+
+} // namespace orvan::numeric::geometry
