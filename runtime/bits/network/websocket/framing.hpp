@@ -1,0 +1,80 @@
+#pragma once
+
+#include "runtime/bits/network/websocket/receive_buffer.hpp"
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+namespace orvan::rt::bits::net::websocket
+{
+
+enum class Opcode : std::uint8_t
+{
+    Continuation = 0,
+    Text = 1,
+    Binary = 2,
+    Close = 8,
+    Ping = 9,
+    Pong = 10,
+};
+
+using MaskingKey = std::array<char, 4>;
+
+/// A whole message to be sent as one frame. Clients have to mask theirs.
+class OutboundFrame
+{
+public:
+    OutboundFrame(Opcode opcode, Array<char> payload, const std::optional<MaskingKey>& key = std::nullopt);
+
+    /// The bytes to send: these, and the payload behind them.
+    std::string_view Header() const { return {header_.data(), headerSize_}; }
+
+    std::string_view Payload() const { return {payload_.data(), payload_.size()}; }
+
+private:
+    std::array<char, 14> header_;
+    std::size_t headerSize_;
+    Array<char> payload_;
+};
+
+/// A received frame. The packetizer holds its payload until the next call of GetStreamBuffer.
+struct Frame
+{
+    bool isFinal;
+    Opcode opcode;
+    std::string_view payload;
+};
+
+/// Finds the frames in what a connection receives: read into the stream buffer, consume what was read, and
+/// take frames until there is none.
+class Packetizer
+{
+public:
+    struct Limits
+    {
+        std::uint32_t initialBuffer = 8192;
+        std::uint32_t minimalBuffer = 512; ///< free room for a read while no frame has begun
+        std::uint32_t maximalBuffer = 8388608;
+    };
+
+    /// Goes on with what is in the buffer already.
+    Packetizer(ReceiveBuffer buffer, const Limits& limits);
+
+    /// Room for the next read, of one byte at least.
+    std::span<char> GetStreamBuffer();
+
+    void Consume(std::size_t count) { buffer_.Commit(count); }
+
+    /// The next complete frame. Raises FramingError "buffer size limit exceeded" as soon as one is announced
+    /// that is larger, header included, than the maximal buffer.
+    std::optional<Frame> Yield();
+
+private:
+    ReceiveBuffer buffer_;
+    Limits limits_;
+    std::size_t expectedSize_ = 0; ///< of the frame that is only partly there, once its header is complete
+};
+
+} // namespace orvan::rt::bits::net::websocket
