@@ -65,22 +65,23 @@ public:
     PollStatus Poll(PollMode mode, std::optional<std::uint32_t> limit,
                     std::optional<std::chrono::nanoseconds> budget) override
     {
+        StartAppointments();
         if (mode == PollMode::NonBlocking && !limit)
         {
-            StartAppointments();
             context_.poll();
             return StatusUnlessStopped(PollStatus::Idle);
         }
         const Clock::time_point deadline = budget ? After(*budget) : Clock::time_point::max();
         for (std::uint32_t count = 0; count != limit; ++count)
         {
-            StartAppointments();
             const bool hasRun =
                 mode == PollMode::NonBlocking ? context_.poll_one() : context_.run_one_until(deadline);
             if (!hasRun && mode == PollMode::NonBlocking)
                 return StatusUnlessStopped(PollStatus::Idle);
             if (!hasRun || Clock::now() >= deadline)
                 break;
+            if (mode == PollMode::Blocking)
+                StartAppointments();
         }
         return StatusUnlessStopped(PollStatus::MoreWork);
     }

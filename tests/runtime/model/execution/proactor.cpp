@@ -95,7 +95,7 @@ TEST_F(ProactorTest, RunsWhatAHandlerSchedulesInALaterPoll)
     EXPECT_EQ(calls, 0);
     EXPECT_EQ(proactor_->Poll(PollMode::NonBlocking), PollStatus::Idle);
     EXPECT_EQ(calls, 1);
-    EXPECT_EQ(proactor_->Poll(PollMode::NonBlocking), PollStatus::Idle);
+    EXPECT_EQ(proactor_->Poll(PollMode::NonBlocking, 10), PollStatus::Idle);
     EXPECT_EQ(calls, 2);
 
     // A blocking poll waits for what its own handlers schedule.
