@@ -16,11 +16,11 @@ using Saver = void(ByteSink&, const TagTree&, const Options&);
 
 /// The document that a reader makes of any bytes, or none if it refuses them in its proper way.
 template <typename Options>
-std::optional<TagTree> TryLoad(Loader<Options>& load, std::string_view bytes)
+std::optional<TagTree> TryLoad(Loader<Options>& load, std::string_view bytes, const Options& options)
 {
     try
     {
-        return load(bytes, {});
+        return load(bytes, options);
     }
     catch (const diag::SerializationError&)
     {
@@ -30,16 +30,17 @@ std::optional<TagTree> TryLoad(Loader<Options>& load, std::string_view bytes)
 
 /// Reads any bytes, and makes sure that what was read survives being written and read again.
 template <typename LoadOptions, typename SaveOptions>
-void CheckRoundTrip(Loader<LoadOptions>& load, Saver<SaveOptions>& save, std::string_view bytes)
+void CheckRoundTrip(Loader<LoadOptions>& load, Saver<SaveOptions>& save, std::string_view bytes,
+                    const LoadOptions& loadOptions = {}, const SaveOptions& saveOptions = {})
 {
-    const std::optional<TagTree> document = TryLoad(load, bytes);
+    const std::optional<TagTree> document = TryLoad(load, bytes, loadOptions);
     if (!document)
         return;
     MemoryBuffer written;
     ByteSink sink(written);
-    save(sink, *document, {});
+    save(sink, *document, saveOptions);
     sink.Flush();
-    if (TryLoad(load, written.bytes) != document)
+    if (TryLoad(load, written.bytes, loadOptions) != document)
         std::abort();
 }
 

@@ -56,7 +56,7 @@ XmlScanner::Part XmlScanner::Next()
         if (!rest_.empty() && kAttributeNameCharacters.Contains(rest_.front()))
             return ReadAttribute();
         isInTag_ = false;
-        if (Take("/"))
+        if (Take('/'))
         {
             Expect('>', "expected >");
             return EndElement();
@@ -73,39 +73,48 @@ XmlScanner::Part XmlScanner::Next()
         if (!rest_.starts_with('<'))
             return ReadText();
 
-        if (!openNames_.empty() && Take("</"))
-            return ReadElementEnd();
-        if (Take("<!--"))
+        rest_.remove_prefix(1);
+        if (Take('!'))
         {
-            TakePast("-->");
+            if (ReadCharacterData())
+                return Part::CharacterData;
         }
-        else if (Take("<![CDATA["))
+        else if (Take('?'))
         {
-            source_ = TakePast("]]>");
-            return Part::CharacterData;
-        }
-        else if (Take("<!DOCTYPE"))
-        {
-            SkipDocumentType();
-        }
-        else if (Take("<!"))
-        {
-            TakePast(">");
-        }
-        else if (Take("<?"))
-        {
-            source_ = TakePast("?>");
-            name_ = TakeLeading(source_, kElementNameCharacters);
-            const std::string_view blanks = TakeLeading(source_, kBlanks);
-            if (name_ != "xml" || blanks.empty())
+            if (ReadInstruction())
                 return Part::Instruction;
         }
         else
         {
-            rest_.remove_prefix(1);
-            return ReadElement();
+            return !openNames_.empty() && Take('/') ? ReadElementEnd() : ReadElement();
         }
     }
+}
+
+/// Reads on behind "<!". False if something else than character data is skipped there.
+bool XmlScanner::ReadCharacterData()
+{
+    if (Take("[CDATA["))
+    {
+        source_ = TakePast("]]>");
+        return true;
+    }
+    if (Take("--"))
+        TakePast("-->");
+    else if (Take("DOCTYPE"))
+        SkipDocumentType();
+    else
+        TakePast(">");
+    return false;
+}
+
+/// Reads on behind "<?". False for the XML declaration, which is skipped.
+bool XmlScanner::ReadInstruction()
+{
+    source_ = TakePast("?>");
+    name_ = TakeLeading(source_, kElementNameCharacters);
+    const std::string_view blanks = TakeLeading(source_, kBlanks);
+    return name_ != "xml" || blanks.empty();
 }
 
 XmlScanner::Part XmlScanner::ReadElement()
@@ -248,9 +257,8 @@ bool XmlScanner::Take(std::string_view token)
 
 void XmlScanner::Expect(char character, const const_string& phrase)
 {
-    if (!rest_.starts_with(character))
+    if (!Take(character))
         Fail(phrase);
-    rest_.remove_prefix(1);
 }
 
 /// Goes behind the next such token and returns what stands before it.

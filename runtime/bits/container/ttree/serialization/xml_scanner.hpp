@@ -53,12 +53,22 @@ private:
     Part ReadElement();
     Part ReadAttribute();
     Part ReadText();
+    bool ReadCharacterData();
+    bool ReadInstruction();
     Part ReadElementEnd();
     Part EndElement();
     void SkipDocumentType();
     std::size_t DecodeReference(std::string_view source);
 
     void SkipBlanks();
+
+    bool Take(char character)
+    {
+        const bool isThere = rest_.starts_with(character);
+        rest_.remove_prefix(isThere);
+        return isThere;
+    }
+
     bool Take(std::string_view token);
     void Expect(char character, const const_string& phrase);
     std::string_view TakePast(std::string_view token);
