@@ -40,8 +40,16 @@ public:
 
     void Fill(std::uint64_t count, char character)
     {
-        for (; count > 0; --count)
-            Write(character);
+        while (count > sizeof(buffer_) - used_)
+        {
+            const std::size_t room = sizeof(buffer_) - used_;
+            std::memset(buffer_ + used_, character, room);
+            used_ += room;
+            count -= room;
+            Flush();
+        }
+        std::memset(buffer_ + used_, character, count);
+        used_ += count;
     }
 
     /// Hands on what is left. False if any of the document was not taken; after a failure nothing more is

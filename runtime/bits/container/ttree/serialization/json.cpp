@@ -245,11 +245,13 @@ public:
     }
 
 private:
+    /// An object or array whose children are being written.
     struct Scope
     {
-        const TagTree* node;
         TagTree::const_iterator next;
+        TagTree::const_iterator end;
         bool isArray;
+        bool isFirst = true;
     };
 
     /// Writes a leaf, or the beginning of an object or array.
@@ -260,7 +262,7 @@ private:
             return hasPayload ? WriteLeaf(node) : sink_.Write("null");
 
         const bool isArray = options_.sequenceStyle == args::JsonSequenceStyle::Array && IsList(node);
-        scopes_.push_back({&node, node.begin(), isArray});
+        scopes_.push_back({node.begin(), node.end(), isArray});
         sink_.Write(isArray ? '[' : '{');
         StartLine();
         if (hasPayload)
@@ -275,18 +277,19 @@ private:
     void WriteInScope()
     {
         Scope& scope = scopes_.back();
-        if (scope.next == scope.node->end())
+        if (scope.next == scope.end)
         {
             const char bracket = scope.isArray ? ']' : '}';
             scopes_.pop_back();
             StartLine();
             return sink_.Write(bracket);
         }
-        if (scope.next != scope.node->begin())
+        if (!scope.isFirst)
         {
             sink_.Write(',');
             StartLine();
         }
+        scope.isFirst = false;
         const auto& child = *scope.next++;
         if (!scope.isArray)
         {
@@ -331,7 +334,11 @@ private:
         sink_.Write('"');
     }
 
-    void EndName() { sink_.Write(options_.indent == 0 ? "\":" : "\": "); }
+    void EndName()
+    {
+        constexpr std::string_view kEnd = "\": ";
+        sink_.Write(kEnd.substr(0, options_.indent == 0 ? 2 : 3));
+    }
 
     void StartLine()
     {

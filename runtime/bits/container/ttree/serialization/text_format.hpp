@@ -31,12 +31,21 @@ public:
     constexpr std::size_t CountLeading(std::string_view text) const
     {
         std::size_t count = 0;
+        // Eight at a time: most texts are in the set as a whole.
+        while (text.size() - count >= 8 && ContainsEight(text.data() + count))
+            count += 8;
         while (count < text.size() && Contains(text[count]))
             ++count;
         return count;
     }
 
 private:
+    constexpr bool ContainsEight(const char* text) const
+    {
+        return Contains(text[0]) & Contains(text[1]) & Contains(text[2]) & Contains(text[3]) &
+               Contains(text[4]) & Contains(text[5]) & Contains(text[6]) & Contains(text[7]);
+    }
+
     std::array<bool, 256> members_{};
 };
 

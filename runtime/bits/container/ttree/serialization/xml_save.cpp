@@ -53,10 +53,10 @@ private:
     /// An element whose children are being written.
     struct Element
     {
-        std::string_view
-            name; ///< empty for a "$elements" group, whose children belong to the element around it
-        const TagTree* node;
+        /// Empty for a "$elements" group, whose children belong to the element around it.
+        std::string_view name;
         TagTree::const_iterator next;
+        TagTree::const_iterator end;
         bool isBase64 = false;
         bool takesAttributes = false; ///< short leaves are its attributes
     };
@@ -76,17 +76,16 @@ private:
             WriteAttributeGroup(*attributes);
 
         const bool takesAttributes = !attributes && options_.payloadStyle == args::XmlPayloadStyle::Attribute;
-        Element element{name, &node, node.begin(), !IsText(node), takesAttributes};
-        bool hasContent = !node.payload.empty();
-        for (const auto& child : node)
+        Element element{name, node.begin(), node.end(), !IsText(node), takesAttributes};
+        // Attributes mostly come first, and need no second look then.
+        for (; element.next != element.end && IsAttribute(element, *element.next); ++element.next)
+            WriteAttribute(*element.next);
+        const bool hasContent = !node.payload.empty() || element.next != element.end;
+        for (auto next = element.next; next != element.end; ++next)
         {
-            if (IsAttribute(element, child))
-            {
-                WriteAttribute(child.tag, Text(child.tree));
-                continue;
-            }
-            hasContent = true;
-            if (child.tag == xml::kData && !IsText(child.tree))
+            if (IsAttribute(element, *next))
+                WriteAttribute(*next);
+            else if (next->tag == xml::kData && !IsText(next->tree))
                 element.isBase64 = true;
         }
         if (element.isBase64)
@@ -100,14 +99,14 @@ private:
         WriteText(node, element.isBase64);
         if (const TagTree* const elements =
                 FindGroup(node, xml::kElements, "elements subtree shall be singular"))
-            open_.push_back({{}, elements, elements->begin()});
+            open_.push_back({{}, elements->begin(), elements->end()});
     }
 
     /// Writes the next child of the innermost element, or the element's end.
     void WriteNext()
     {
         Element& element = open_.back();
-        if (element.next == element.node->end())
+        if (element.next == element.end)
             return EndElement();
 
         const TagTree::Tagged& child = *element.next++;
@@ -139,10 +138,12 @@ private:
     /// The only child with a reserved tag, or null.
     static const TagTree* FindGroup(const TagTree& node, std::string_view tag, const const_string& phrase)
     {
+        if (!node.FindFirst(tag))
+            return nullptr;
         const TagTree::Tagged* const group = node.FindUnique(tag);
-        if (!group && node.FindFirst(tag))
+        if (!group)
             ORVAN_RAISE(XmlSaveError, phrase);
-        return group ? &group->tree : nullptr;
+        return &group->tree;
     }
 
     void WriteAttributeGroup(const TagTree& attributes)
@@ -193,6 +194,11 @@ private:
         return element.takesAttributes && child.tree.Size() == 0 && !payload.empty() && !child.tag.empty() &&
                *child.tag.begin() != '$' &&
                IsPlainText(payload, options_.payloadLineWidth, kAttributeCharacters);
+    }
+
+    void WriteAttribute(const TagTree::Tagged& attribute)
+    {
+        WriteAttribute(attribute.tag, Text(attribute.tree));
     }
 
     void WriteAttribute(std::string_view tag, std::string_view value)
