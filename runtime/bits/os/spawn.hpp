@@ -1,11 +1,10 @@
 #pragma once
 
-#include "runtime/bits/container/string/const_string.hpp"
-
 #include <boost/filesystem/path.hpp>
 
 #include <cstdint>
 #include <string>
+#include <string_view>
 #include <vector>
 
 namespace orvan::rt::bits::os

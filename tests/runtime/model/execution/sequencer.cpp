@@ -53,6 +53,11 @@ TEST(Sequencer, TakesTheOrdinalFromTheConfiguration)
               "payload coercion failed");
     EXPECT_EQ(FailureOf<diag::ValueError>([] { Create("configuration", "Ordinal=1"); }),
               "invalid sequencer source: configuration");
+
+    TagTree process = Tree("Runtime{Execution{Sequencer{Ordinal=4}}}");
+    ObjectTree objects;
+    Register(objects, &process);
+    EXPECT_EQ(ReadConfiguredOrdinal(objects), 4);
 }
 
 TEST(Sequencer, TakesTheOrdinalFromTheEnvironment)
