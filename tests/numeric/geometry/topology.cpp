@@ -27,6 +27,12 @@ TagTree MakeTopology(std::initializer_list<Triangle> triangles)
 
 } // namespace
 
+TEST(Topology, EdgesHaveOneDirection)
+{
+    EXPECT_EQ(OrderEdge({5, 2, 9}), OrderEdge({2, 5, 9}));
+    EXPECT_EQ(OrderEdge({-1, 3, 0}), (sda::Vector<3, int>{-1, 3, 0}));
+}
+
 TEST(Topology, MeasuresAMesh)
 {
     const struct

@@ -26,6 +26,11 @@ TEST(Vector, NormalizedNeedsALength)
     EXPECT_EQ(Normalized(Vector3{0, kNan, 9}), (Vector3{1, 0, 0}));
 }
 
+TEST(Vector, BlendWeighsTheFirst)
+{
+    EXPECT_EQ(Blend(Vector2{1, 2}, Vector2{5, 6}, 0.75f), (Vector2{2, 3}));
+}
+
 TEST(Matrix, ProductsApplyTheirRightSideFirst)
 {
     const Matrix44 move = ToMatrix({.translation = {5, 6, 7}});
