@@ -38,9 +38,9 @@ public:
     /// By default error replies are logged and dropped. With an empty handler they go to their slots.
     virtual void Bind(ExceptionTag, Handler handler) = 0;
 
-    /// Replies to a request. One that reports an error is never answered, only logged.
-    virtual void Respond(const TagTree& request) = 0;
-    virtual void Respond(const TagTree& request, TagTree content) = 0;
+    /// Replies to a request, whose own content may be gone. One that reports an error is never answered, only
+    /// logged.
+    virtual void Respond(const TagTree& request, std::optional<TagTree> content = std::nullopt) = 0;
 };
 
 /// A switch whose messages wait until their owner calls for them.

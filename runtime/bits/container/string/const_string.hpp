@@ -207,5 +207,11 @@ static_assert(sizeof(const_string) == 16);
 template <>
 struct std::hash<orvan::const_string>
 {
-    std::size_t operator()(const orvan::const_string& text) const noexcept { return orvan::HashText(text); }
+    /// A table that compares with std::equal_to<> can be searched for any text.
+    using is_transparent = void;
+
+    std::size_t operator()(std::string_view text) const noexcept
+    {
+        return std::hash<std::string_view>()(text);
+    }
 };

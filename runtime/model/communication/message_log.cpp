@@ -1,0 +1,54 @@
+#include "runtime/model/communication/message_log.hpp"
+
+#include "runtime/bits/container/string/format.hpp"
+#include "runtime/bits/storage/filesystem/path.hpp"
+#include "runtime/model/communication/envelope.hpp"
+#include "runtime/model/data/document.hpp"
+
+#include <boost/filesystem/operations.hpp>
+
+#include <algorithm>
+
+namespace orvan::rt::comm
+{
+
+MessageLog::Filter::Filter(const TagTree& settings)
+    : route(FetchOr<const_string>(settings, "Route", "")),
+      inbound(FetchOr(settings, "Inbound", false)),
+      outbound(FetchOr(settings, "Outbound", false)),
+      expired(FetchOr(settings, "Expired", true)),
+      exceptional(FetchOr(settings, "Exceptional", false)),
+      contentful(FetchOr(settings, "Contentful", false)),
+      empty(FetchOr(settings, "Empty", false))
+{
+}
+
+bool MessageLog::Filter::Matches(const Parcel& parcel, bool isExpired) const
+{
+    if (!(inbound && route == parcel.remoteEndpoint) && !(outbound && route == parcel.localEndpoint))
+        return false;
+    if (isExpired && !expired)
+        return false;
+    return empty || (exceptional && HasException(parcel.message)) ||
+           (contentful && HasContent(parcel.message));
+}
+
+MessageLog::MessageLog(const TagTree& settings)
+    : directory_(bits::fs::CoercePath(FetchOr<const_string>(settings, "Directory", "log"))),
+      format_(CoerceDocFormat(FetchOr<const_string>(settings, "Format", "Yaml")))
+{
+    for (const auto& filter : FindOr(settings, "Filters"))
+        filters_.emplace_back(filter.tree);
+}
+
+void MessageLog::Write(const Parcel& parcel, bool isExpired, const ObjectTree& objects)
+{
+    if (std::none_of(filters_.begin(), filters_.end(),
+                     [&](const Filter& filter) { return filter.Matches(parcel, isExpired); }))
+        return;
+    const std::string name = bits::str::CoerceFmt("router-{}.{}", ++fileNumber_, CoerceDocExtension(format_));
+    boost::filesystem::create_directories(directory_);
+    Fetch<DocSerializer>(objects).Save(directory_ / name, parcel.message, format_);
+}
+
+} // namespace orvan::rt::comm

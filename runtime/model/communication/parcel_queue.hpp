@@ -1,0 +1,95 @@
+#pragma once
+
+#include "runtime/bits/container/ttree/core.hpp"
+
+#include <boost/multi_index/composite_key.hpp>
+#include <boost/multi_index/hashed_index.hpp>
+#include <boost/multi_index/member.hpp>
+#include <boost/multi_index/ordered_index.hpp>
+#include <boost/multi_index_container.hpp>
+
+#include <chrono>
+#include <cstdint>
+#include <functional>
+#include <string_view>
+
+namespace orvan::rt::comm
+{
+
+/// The first is served first.
+enum class Priority
+{
+    Highest,
+    High,
+    Normal,
+    Low,
+    Lowest,
+};
+
+/// A queued message.
+struct Parcel
+{
+    using Clock = std::chrono::steady_clock;
+
+    /// Raises NavigationError "ill-formed message" for a message without its two endpoints, and CastError for
+    /// an unknown priority.
+    Parcel(TagTree content, std::uint32_t repliesRemaining);
+
+    TagTree message;
+    // These texts are a part of the message, and gone when a receiver has taken it.
+    std::string_view localEndpoint;
+    std::string_view remoteEndpoint;
+    std::string_view token;
+    Priority priority;
+    Clock::time_point deadline;
+    /// See ReplyScope.
+    std::uint32_t repliesRemaining;
+    /// The number of parcels that had left the queue when this one came.
+    std::uint64_t epoch = 0;
+};
+
+/// The parcels by urgency: priority, then age. Those that are equal stay in the order in which they came.
+class ParcelQueue
+{
+public:
+    /// Reads the settings "AgeingFrequency", "AgeingThreshold" and "AgeingBlock".
+    explicit ParcelQueue(const TagTree& scheduling);
+
+    bool IsEmpty() const { return parcels_.empty(); }
+
+    std::size_t Size() const { return parcels_.size(); }
+
+    void Push(Parcel&& parcel);
+
+    /// Takes the most urgent parcel out. Now and then this makes parcels more urgent that have waited for
+    /// long; their number is added to `aged`.
+    Parcel Pop(std::uint32_t& aged);
+
+    /// Drops all parcels with the token and returns their number.
+    std::size_t Cancel(std::string_view token);
+
+    void Clear() { parcels_.clear(); }
+
+private:
+    std::uint32_t Age();
+
+    using Parcels = boost::multi_index_container<
+        Parcel, boost::multi_index::indexed_by<
+                    boost::multi_index::ordered_non_unique<boost::multi_index::composite_key<
+                        Parcel, boost::multi_index::member<Parcel, Priority, &Parcel::priority>,
+                        boost::multi_index::member<Parcel, std::uint64_t, &Parcel::epoch>>>,
+                    boost::multi_index::hashed_non_unique<
+                        boost::multi_index::member<Parcel, std::string_view, &Parcel::token>,
+                        std::hash<std::string_view>>>>;
+
+    Parcels parcels_;
+    std::uint64_t epoch_ = 0;
+    /// An ageing pass follows every so many parcels; 0 is never.
+    std::uint32_t ageingFrequency_;
+    /// The number of later parcels that left the queue before one has waited for long.
+    std::uint32_t ageingThreshold_;
+    /// The most parcels of one priority that a pass makes more urgent.
+    std::uint32_t ageingBlock_;
+};
+
+} // namespace orvan::rt::comm
