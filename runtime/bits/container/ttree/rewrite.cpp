@@ -4,7 +4,6 @@
 #include "runtime/bits/container/ttree/error.hpp"
 
 #include <optional>
-#include <set>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
@@ -57,7 +56,7 @@ TagTree Rewrite(TagTree source, Enter enter, Place place)
 
 } // namespace
 
-TagTree FlattenTree(TagTree source, std::string_view tag)
+TagTree FlattenTree(TagTree source, const_string tag)
 {
     struct Nothing
     {
@@ -74,7 +73,7 @@ TagTree FlattenTree(TagTree source, std::string_view tag)
         });
 }
 
-TagTree TransposeTree(TagTree source, std::string_view tag)
+TagTree TransposeTree(TagTree source, const_string tag)
 {
     /// The new level above a child, if it gets one.
     using Group = std::optional<const_string>;
@@ -83,7 +82,7 @@ TagTree TransposeTree(TagTree source, std::string_view tag)
         [&](const TagTree::Tagged& child) -> std::optional<Group>
         {
             if (const auto* const name = child.tree.FindUnique(tag))
-                return const_string::Copy({name->tree.payload.data(), name->tree.payload.size()});
+                return const_string::Copy(Text(name->tree));
             if (child.tag == tag)
                 return std::nullopt;
             return Group();
@@ -97,49 +96,47 @@ TagTree TransposeTree(TagTree source, std::string_view tag)
 
 void IndexUntaggedChildren(TagTree& tree)
 {
-    std::vector<const_string> tags;
-    std::set<const_string> known;
+    TagTree indexed;
     for (const auto& child : tree)
     {
-        tags.push_back(child.tag.empty() ? const_string::Copy(std::to_string(tags.size())) : child.tag);
-        if (!known.insert(tags.back()).second)
-            ORVAN_RAISE(NavigationError, "fail to merge path", QueryInfo(tags.back()));
+        const const_string tag =
+            child.tag.empty() ? const_string::Copy(std::to_string(indexed.Size())) : child.tag;
+        Merge(indexed, tag, ExtendEmptySource());
     }
-    TagTree indexed;
-    for (std::size_t position = 0; position < tags.size(); ++position)
-        indexed.Append(tags[position], std::move(tree.FindNth(position)->tree));
-    std::swap(indexed.payload, tree.payload);
+    for (auto target = indexed.begin(); auto& child : tree)
+        (target++)->tree = std::move(child.tree);
+    indexed.payload = std::move(tree.payload);
     tree = std::move(indexed);
 }
 
 void CopyFiltered(TagTree& destination, const TagTree& filter, const TagTree& source)
 {
-    struct Part
+    struct Level
     {
         TagTree* destination;
         const TagTree* filter;
         const TagTree* source;
+        std::int64_t next;
     };
 
-    std::vector<Part> parts{{&destination, &filter, &source}};
-    while (!parts.empty())
+    std::vector<Level> levels{{&destination, &filter, &source, 0}};
+    while (!levels.empty())
     {
-        const Part part = parts.back();
-        parts.pop_back();
-        if (part.filter->Size() == 0)
+        Level& level = levels.back();
+        if (level.filter->Size() == 0)
+            *level.destination = *level.source;
+        const auto* const wanted = level.filter->FindNth(level.next++);
+        if (!wanted)
         {
-            *part.destination = *part.source;
+            levels.pop_back();
             continue;
         }
-        for (const auto& wanted : *part.filter)
-        {
-            const auto* const found = part.source->FindUnique(wanted.tag);
-            if (!found)
-                continue;
-            if (!part.destination->FindFirst(wanted.tag))
-                part.destination->Append(wanted.tag);
-            parts.push_back({&Resolve(*part.destination, wanted.tag), &wanted.tree, &found->tree});
-        }
+        const auto* const found = level.source->FindUnique(wanted->tag);
+        if (!found)
+            continue;
+        if (!level.destination->FindFirst(wanted->tag))
+            level.destination->Append(wanted->tag);
+        levels.push_back({&Resolve(*level.destination, wanted->tag), &wanted->tree, &found->tree, 0});
     }
 }
 

@@ -9,11 +9,11 @@ namespace orvan::rt::bits::ttree
 
 /// Removes every node with the tag and hands its children to its parent, where they replace those with the
 /// same tags. Raises CombinationError when that is ambiguous.
-TagTree FlattenTree(TagTree source, std::string_view tag);
+TagTree FlattenTree(TagTree source, const_string tag);
 
 /// Swaps two levels: a child that has one child with the tag is put below a new node named by that one's
 /// payload. Other nodes with the tag are dropped.
-TagTree TransposeTree(TagTree source, std::string_view tag);
+TagTree TransposeTree(TagTree source, const_string tag);
 
 /// Gives every child without a tag its position as its tag. Raises NavigationError, and changes nothing, when
 /// two children would then have the same.

@@ -14,6 +14,11 @@ TEST(Rewrite, FlattenHoistsTheChildrenOfEveryNodeWithTheTag)
     EXPECT_EQ(FlattenTree(Tree("x=1, K=9{K{x=2}}"), "K"), Tree("x=2"));
     EXPECT_EQ(FlattenTree(Tree("x=1{y}, x"), "K"), Tree("x=1{y}, x"));
     EXPECT_THROW(FlattenTree(Tree("x, x, K{x}"), "K"), CombinationError);
+
+    // The tag may belong to a node that goes on the way.
+    TagTree tree = Tree("a{'a tag with storage of its own'{x}}, 'a tag with storage of its own'{y}");
+    const const_string& tag = tree.FindNth(0)->tree.FindNth(0)->tag;
+    EXPECT_EQ(FlattenTree(std::move(tree), tag), Tree("a{x}, y"));
 }
 
 TEST(Rewrite, TransposeGroupsChildrenByTheirNames)
@@ -43,8 +48,10 @@ TEST(Rewrite, FiltersNameThePartsToCopy)
     CopyFiltered(copy, Tree("d, s{missing, t, v{p}}"), source);
     EXPECT_EQ(copy, Tree("s=0{v{p=3{q}, kept}, t}"));
 
-    TagTree ambiguous = Tree("s, s");
-    EXPECT_THROW(CopyFiltered(ambiguous, Tree("s"), source), NavigationError);
+    // What comes before an ambiguous tag is there already.
+    TagTree ambiguous = Tree("v, v");
+    EXPECT_THROW(CopyFiltered(ambiguous, Tree("t, v"), Tree("t=1, v")), NavigationError);
+    EXPECT_EQ(ambiguous, Tree("v, v, t=1"));
 }
 
 TEST(Rewrite, DepthDoesNotMatter)
