@@ -41,6 +41,14 @@ T& Fetch(const ObjectTree& objects)
     return *static_cast<T*>(detail::FetchObject(objects, RegistryPath<T>::kPath, typeid(T)));
 }
 
+/// The registered object of a type, or null.
+template <typename T>
+T* TryFetch(const ObjectTree& objects)
+{
+    const ObjectTree* const node = Find(objects, RegistryPath<T>::kPath);
+    return node ? static_cast<T*>(node->payload) : nullptr;
+}
+
 /// Registers an object, which somebody else owns, in place of the one that may be there.
 template <typename T>
 void Register(ObjectTree& objects, T* object)

@@ -18,19 +18,13 @@ using diag::args::Propagation;
 namespace
 {
 
-log::LoggingController* FindLoggingController(const ObjectTree& objects)
-{
-    const ObjectTree* const node = Find(objects, bits::ttree::RegistryPath<log::LoggingController>::kPath);
-    return node ? static_cast<log::LoggingController*>(node->payload) : nullptr;
-}
-
 class ImmediateExecutor : public Executor
 {
 public:
     ImmediateExecutor(const ExecutionContextFactory& makeContext, Propagation propagation)
         : context_(makeContext(*this)), propagation_(propagation)
     {
-        log::LoggingController* const logging = FindLoggingController(context_->Objects());
+        log::LoggingController* const logging = TryFetch<log::LoggingController>(context_->Objects());
         if (logging && propagation != Propagation::Rethrow)
             logger_ = logging->CreateLockedLoggerFor(this, "Runtime.Execution.ImmediateExecutor");
     }
@@ -169,7 +163,7 @@ private:
         try
         {
             context_ = makeContext(executor_);
-            if (log::LoggingController* const logging = FindLoggingController(context_->Objects()))
+            if (log::LoggingController* const logging = TryFetch<log::LoggingController>(context_->Objects()))
                 logger_ = logging->CreateLoggerFor(this, "Runtime.Execution.Worker");
             while (const std::unique_ptr<ExecutionTask> task = queue_.Pop())
                 Run(*task);
