@@ -257,8 +257,8 @@ T& FetchResized(TagTree& tree, const TypedPath<Count, T>& path, std::size_t coun
 template <std::size_t Count, typename T, typename Value = std::remove_cvref_t<T>>
 TagTree& MergeAssign(TagTree& tree, const TypedPath<Count, T>& path, Value&& value)
 {
-    std::remove_cvref_t<T> stored = std::forward<Value>(value);
     TagTree& node = Merge(tree, path);
+    std::remove_cvref_t<T> stored = std::forward<Value>(value);
     if constexpr (std::is_reference_v<T>)
         return Assign(node, Array<std::remove_cvref_t<T>>{stored});
     else

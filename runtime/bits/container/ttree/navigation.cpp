@@ -67,9 +67,9 @@ Tagged<Payload>* Select(BasicTagTree<Payload>& node, const Step& step)
 }
 
 template <typename Payload>
-Tagged<Payload>& Create(BasicTagTree<Payload>& node, const Step& step, BasicTagTree<Payload> tree = {})
+Tagged<Payload>& Create(BasicTagTree<Payload>& node, const Step& step)
 {
-    return node.Emplace(step.select == Step::Select::FirstTag ? 0 : node.Size(), step.tag, std::move(tree));
+    return node.Emplace(step.select == Step::Select::FirstTag ? 0 : node.Size(), step.tag);
 }
 
 /// The selected child, or a new one where no child has the tag.
@@ -126,7 +126,7 @@ bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& 
         Tagged<Payload>* const existing = level.destination->FindFirst(child->tag);
         if (!existing)
         {
-            level.destination->Append(child->tag, std::move(child->tree));
+            level.destination->Append(child->tag).tree = std::move(child->tree);
             continue;
         }
         if (PolicyOf(combiner) == Policy::Trap || level.destination->NextWithSameTag(*existing))
@@ -183,10 +183,10 @@ Tagged<Payload>* Place(BasicTagTree<Payload>& node, const Step& step, MergeSourc
     const bool isPlain = step.select == Step::Select::UniqueTag;
     if (step.IsByTag() && (!isPlain || !node.FindFirst(step.tag)))
     {
-        if (source.GetKind() == Kind::NewNode)
-            return &Create(node, step);
         source.Detach();
-        return &Create(node, step, std::move(source.GetTree()));
+        Tagged<Payload>& created = Create(node, step);
+        created.tree = std::move(source.GetTree());
+        return &created;
     }
     Tagged<Payload>* const existing = Select(node, step);
     if (!existing || source.GetKind() == Kind::NewNode)

@@ -51,8 +51,9 @@ Step StepReader::NextOther()
     const std::size_t dot = text.find('.', offset_);
     const bool isLast = dot == text.npos;
     const std::string_view component = text.substr(offset_, isLast ? text.npos : dot - offset_);
-    const Step step = atom.kind == PathAtom::Kind::Query ? ParseComponent(component, isLast)
-                                                         : Step{Step::Select::UniqueTag, component};
+    const Step step = atom.kind == PathAtom::Kind::Query
+                          ? ParseComponent(component, isLast && atoms_.size() == 1)
+                          : Step{Step::Select::UniqueTag, component};
     if (isLast)
         atoms_ = atoms_.subspan(1);
     offset_ = isLast ? 0 : dot + 1;

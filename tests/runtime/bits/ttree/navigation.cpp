@@ -128,6 +128,8 @@ TEST(Navigation, MalformedQueriesTellWhere)
     EXPECT_EQ(ErrorOf([&] { Merge(tree, Query("a.*["), ExtendEmptySource()); }),
               "asterisk shold not be used for merge | a.*[ | @2");
     EXPECT_THROW(Find(tree, Query("a[")), diag::ArgumentError);
+    Merge(tree, Tag("a") / Query("*") / "c", ExtendEmptySource());
+    EXPECT_EQ(tree, Tree("a{b{c}}, p{q}")) << "an asterisk on the way is fine";
 }
 
 TEST(Navigation, MergeGetsOrCreates)
@@ -224,6 +226,15 @@ TEST(Navigation, ASourceMayLieInsideItsDestination)
     TagTree tree = Tree("a=1{b}");
     Merge(tree, Tag("a") / "c" / "d", tree);
     EXPECT_EQ(tree, Tree("a=1{b, c{d{a=1{b}}}}"));
+}
+
+TEST(Navigation, AMovedSourceSurvivesAFailure)
+{
+    TagTree tree;
+    TagTree source = Tree("a=1{b}");
+    const std::string_view tooLong("", const_string::kMaxSize + 1);
+    EXPECT_THROW(Merge(tree, tooLong, std::move(source)), std::length_error);
+    EXPECT_EQ(source, Tree("a=1{b}"));
 }
 
 TEST(Navigation, CombineRefusesAmbiguousTagsWhereItMeetsThem)

@@ -100,6 +100,11 @@ TEST(Document, TypedPathsStoreWhatTheyRead)
     EXPECT_EQ(Fetch(tree, kText), 0.5f);
     EXPECT_EQ(Fetch<const_string>(tree, kText), "0.5");
 
+    Positions positions{{4, 5, 6}};
+    TagTree ambiguous = Tree("a, a");
+    EXPECT_THROW(MergeAssign(ambiguous, kArray, std::move(positions)), NavigationError);
+    EXPECT_EQ(positions.size(), 1u) << "nothing took the array";
+
     EXPECT_EQ(*TryFetch(tree, kBinary), 0.5f);
     Assign(Resolve(tree, kBinary), "1.5");
     EXPECT_EQ(TryFetch(tree, kBinary), nullptr);
@@ -181,9 +186,11 @@ TEST(Registry, FindsObjectsByTheirType)
 {
     ObjectTree objects;
     EXPECT_THROW(Fetch<Component>(objects), NavigationError);
+    EXPECT_EQ(TryFetch<Component>(objects), nullptr);
     Component component;
     Register(objects, &component);
     EXPECT_EQ(&Fetch<Component>(objects), &component);
+    EXPECT_EQ(TryFetch<Component>(objects), &component);
     Register<Component>(objects, nullptr);
     EXPECT_THROW(Fetch<Component>(objects), PayloadError);
     Unregister<Component>(objects);
