@@ -8,6 +8,7 @@
 
 #include <iostream>
 #include <random>
+#include <ranges>
 #include <thread>
 #include <vector>
 
@@ -80,8 +81,9 @@ public:
         std::unique_ptr<Peer> peer = createPeer(objects_);
         if (!peer)
             ORVAN_RAISE(diag::ValueError, "peer factory returned no peer");
-        log::Write(logger_, log::Severity::Info, "Peer registration (PeerTypeName={}).", TypeNameOf(*peer));
-        peers_.push_back(std::move(peer));
+        const std::string typeName = diag::TypeName(typeid(*peer));
+        log::Write(logger_, log::Severity::Info, "Peer registration (PeerTypeName={}).", typeName);
+        peers_.push_back({std::move(peer), typeName});
     }
 
     catch (...)
@@ -93,11 +95,10 @@ public:
     void DeconstructPeers() override
     try
     {
-        for (auto peer = peers_.rbegin(); peer != peers_.rend(); ++peer)
+        for (const auto& [peer, typeName] : peers_ | std::views::reverse)
         {
-            log::Write(logger_, log::Severity::Info, "Peer deconstruction (PeerTypeName={}).",
-                       TypeNameOf(**peer));
-            (*peer)->Deconstruct();
+            log::Write(logger_, log::Severity::Info, "Peer deconstruction (PeerTypeName={}).", typeName);
+            peer->Deconstruct();
         }
         peers_.clear();
     }
@@ -117,7 +118,11 @@ public:
     }
 
 private:
-    static std::string TypeNameOf(const Peer& peer) { return diag::TypeName(typeid(peer)); }
+    struct RegisteredPeer
+    {
+        std::unique_ptr<Peer> peer;
+        std::string typeName;
+    };
 
     void BootstrapLogging(std::uint32_t runNumber)
     {
@@ -173,9 +178,8 @@ private:
         // By index, as a peer may register another one.
         for (std::size_t i = 0; i < peers_.size(); ++i)
         {
-            Peer& peer = *peers_[i];
-            log::Write(logger_, log::Severity::Trace, "Peer polling (PeerTypeName={}).", TypeNameOf(peer));
-            const PollStatus status = peer.Poll();
+            log::Write(logger_, log::Severity::Trace, "Peer polling (PeerTypeName={}).", peers_[i].typeName);
+            const PollStatus status = peers_[i].peer->Poll();
             if (status == PollStatus::Stopped)
                 return status;
             if (status == PollStatus::MoreWork)
@@ -190,7 +194,7 @@ private:
     const std::unique_ptr<log::LoggingController> logging_; ///< of a root framework
     ObjectTree objects_;
     std::unique_ptr<log::Logger> logger_;
-    std::vector<std::unique_ptr<Peer>> peers_;
+    std::vector<RegisteredPeer> peers_;
 };
 
 } // namespace

@@ -1,5 +1,7 @@
 #include "runtime/system/peer.hpp"
 
+#include "runtime/model/communication/queueing_gateway.hpp"
+#include "runtime/model/communication/router.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/compute.hpp"
@@ -221,6 +223,15 @@ constexpr Blueprint kBlueprints[] = {
     {"Host", "Runtime.Execution.Host", Place::AnyFramework,
      [](Component& component, const Site& site)
      { component.Keep(exec::CreateHostController(site.settings)); }},
+    {"Router", "Runtime.Communication.Router", Place::AnyFramework,
+     [](Component& component, const Site& site)
+     { component.KeepAndPublish(comm::CreateRouter(site.objects, site.settings)); }},
+    {"Queueing Gateway", "Runtime.Communication.QueueingGateway", Place::AnyFramework,
+     [](Component& component, const Site& site)
+     {
+         component.KeepAndPublish(comm::CreateQueueingGateway(site.objects, Fetch<comm::Router>(site.objects),
+                                                              Fetch<const_string>(site.settings)));
+     }},
 };
 
 class PeerImpl : public Peer

@@ -82,14 +82,16 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
             Filesystem{AssetsDirectory='/assets'{LocalStoreParentDirectory='/local'}},
             Communication{Router, QueueingGateway=Gateway}})");
 
-    EXPECT_THAT(Records(), ElementsAre("Process Controller setup.", "Thread Controller setup.",
-                                       "Assets Directories setup.",
-                                       "Assets Directories configured (AssetsDirectory=/assets, "
-                                       "StoreParentDirectory=/assets, LocalStoreParentDirectory=/local).",
-                                       "Sequencer setup.", "Executor setup.", "Proactor setup.",
-                                       "Compute setup.", "Tbb setup.", "Host setup."));
+    EXPECT_THAT(Records(),
+                ElementsAre("Process Controller setup.", "Thread Controller setup.",
+                            "Assets Directories setup.",
+                            "Assets Directories configured (AssetsDirectory=/assets, "
+                            "StoreParentDirectory=/assets, LocalStoreParentDirectory=/local).",
+                            "Sequencer setup.", "Executor setup.", "Proactor setup.", "Compute setup.",
+                            "Tbb setup.", "Host setup.", "Router setup.", "Queueing Gateway setup."));
     EXPECT_THAT(Entries(objects_),
-                ElementsAre("Runtime.Configuration", "Runtime.Diagnostics.Logging.Controller",
+                ElementsAre("Runtime.Communication.QueueingGateway", "Runtime.Communication.Router",
+                            "Runtime.Configuration", "Runtime.Diagnostics.Logging.Controller",
                             "Runtime.Execution.Compute.Context", "Runtime.Execution.Compute.Controller",
                             "Runtime.Execution.Compute.Device", "Runtime.Execution.Compute.Queue",
                             "Runtime.Execution.Executor", "Runtime.Execution.Proactor",
@@ -100,10 +102,11 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
 
     peer->Deconstruct();
     EXPECT_THAT(Records(),
-                ElementsAre("Host destruction.", "Tbb destruction.", "Compute destruction.",
-                            "Proactor is closed.", "Proactor destruction.", "Executor destruction.",
-                            "Sequencer destruction.", "Thread Controller destruction.",
-                            "Process Controller destruction.", "Deconstruction complete."));
+                ElementsAre("Queueing Gateway destruction.", "Router destruction.", "Host destruction.",
+                            "Tbb destruction.", "Compute destruction.", "Proactor is closed.",
+                            "Proactor destruction.", "Executor destruction.", "Sequencer destruction.",
+                            "Thread Controller destruction.", "Process Controller destruction.",
+                            "Deconstruction complete."));
     EXPECT_EQ(Entries(objects_), before);
     peer->Deconstruct();
     EXPECT_THAT(Records(), ElementsAre());

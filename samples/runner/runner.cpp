@@ -1,0 +1,103 @@
+// Runs the components that a configuration asks for, until the process is told to end.
+
+#include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
+#include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/model/communication/router.hpp"
+#include "runtime/model/execution/proactor.hpp"
+#include "runtime/system/peer.hpp"
+
+#include <csignal>
+#include <iostream>
+
+namespace orvan::rt
+{
+
+namespace
+{
+
+using exec::PollStatus;
+
+volatile std::sig_atomic_t isInterrupted = false;
+
+/// Delivers messages and completes input and output, until a signal or the router ends it.
+class Pump : public Peer
+{
+public:
+    explicit Pump(const ObjectTree& objects)
+        : router_(Fetch<comm::Router>(objects)), proactor_(Fetch<exec::Proactor>(objects))
+    {
+        // The loop would stop for good as soon as it has nothing to wait for.
+        proactor_.Schedule(std::chrono::nanoseconds::max(), [] {});
+    }
+
+    void Deconstruct() override {}
+
+    PollStatus Poll() override
+    {
+        if (isInterrupted)
+            return PollStatus::Stopped;
+        // Messages or peers that never rest must not keep it from seeing a signal.
+        constexpr std::uint32_t kLimit = 1000;
+        const PollStatus router = router_.Dispatch(kLimit);
+        const PollStatus proactor = proactor_.Poll(exec::PollMode::NonBlocking, kLimit);
+        if (router == PollStatus::Stopped || proactor == PollStatus::Stopped)
+            return PollStatus::Stopped;
+        return std::max(router, proactor);
+    }
+
+private:
+    comm::Router& router_;
+    exec::Proactor& proactor_;
+};
+
+void Run(const char* bootstrapFile)
+{
+    const auto bootstrap = bits::fs::CreateFileMapping(bootstrapFile);
+    const std::unique_ptr<Framework> framework = CreateRootFramework(bootstrap->GetView());
+    framework->RegisterPeer(CreatePeer);
+    framework->RegisterPeer([](ObjectTree& objects) { return std::make_unique<Pump>(objects); });
+    framework->Run();
+}
+
+/// One line; the log has all of it.
+std::string DescribeBriefly(const boost::exception& error)
+{
+    std::string text = "unknown error";
+    if (const auto* const phrase = boost::get_error_info<diag::PhraseInfo>(error))
+        text = *phrase;
+    if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
+        text += ": " + path->string();
+    if (const auto* const query = boost::get_error_info<bits::ttree::QueryInfo>(error))
+        text.append(": ").append(*query);
+    return text;
+}
+
+} // namespace
+
+} // namespace orvan::rt
+
+int main(int argumentCount, char** arguments)
+{
+    if (argumentCount != 2)
+    {
+        std::cerr << "usage: runner BOOTSTRAP-DOCUMENT\n";
+        return 2;
+    }
+    for (const int signal : {SIGINT, SIGTERM})
+        std::signal(signal, [](int) { orvan::rt::isInterrupted = true; });
+    try
+    {
+        orvan::rt::Run(arguments[1]);
+        return 0;
+    }
+    catch (const boost::exception& error)
+    {
+        std::cerr << "runner: " << orvan::rt::DescribeBriefly(error) << '\n';
+    }
+    catch (const std::exception& error)
+    {
+        std::cerr << "runner: " << error.what() << '\n';
+    }
+    return 1;
+}

@@ -1,0 +1,195 @@
+// Starts the program in samples/runner as a process of its own.
+
+#include "runtime/bits/os/file_descriptor.hpp"
+#include "runtime/bits/os/program.hpp"
+#include "runtime/bits/os/spawn.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer.hpp"
+#include "tests/support/log_capture.hpp"
+#include "tests/support/opencl_cache.hpp"
+#include "tests/support/temporary_folder.hpp"
+#include "tests/support/tree.hpp"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <csignal>
+#include <cstdio>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace orvan::rt
+{
+
+using ::testing::Contains;
+using ::testing::HasSubstr;
+
+namespace
+{
+
+boost::filesystem::path SampleFolder()
+{
+    return bits::os::GetProgramPath().parent_path().parent_path() / "samples" / "runner";
+}
+
+/// A running process. What it and its children write to the standard error stream is read as it comes.
+class Runner
+{
+public:
+    /// Runs in a folder, which it also takes for the temporary one.
+    explicit Runner(const testing::TemporaryFolder& folder)
+    {
+        int ends[2];
+        EXPECT_EQ(::pipe(ends), 0);
+        output_ = ::fdopen(ends[0], "r");
+        const bits::os::FileDescriptor writer(ends[1]);
+        const bits::os::FileDescriptor errors(::dup(STDERR_FILENO));
+        ::dup2(writer.Get(), STDERR_FILENO);
+        const std::string temporary = "TMP=" + folder.Path().string();
+        id_ = bits::os::StartChild(
+            {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path()}, 0);
+        ::dup2(errors.Get(), STDERR_FILENO);
+    }
+
+    ~Runner() { std::fclose(output_); }
+
+    /// The lines up to one with the text, or else to the end of the process and all its children.
+    std::vector<std::string> ReadUntil(std::string_view text)
+    {
+        std::vector<std::string> lines;
+        std::string line;
+        for (int character; (character = std::fgetc(output_)) != EOF;)
+        {
+            if (character != '\n')
+            {
+                line += char(character);
+                continue;
+            }
+            lines.push_back(std::exchange(line, {}));
+            if (lines.back().find(text) != text.npos)
+                return lines;
+        }
+        return lines;
+    }
+
+    std::vector<std::string> ReadAll() { return ReadUntil("\n"); } // which is in no line
+
+    void Signal(int signal) { ::kill(id_, signal); }
+
+    /// The exit code, or the negated signal that has killed it.
+    int Wait()
+    {
+        int status = 0;
+        ::waitpid(id_, &status, 0);
+        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
+    }
+
+private:
+    std::FILE* output_ = nullptr;
+    int id_ = -1;
+};
+
+/// The components that the peer has logged something of, such as "setup".
+std::vector<std::string> Components(const std::vector<std::string>& lines, std::string_view event)
+{
+    std::vector<std::string> components;
+    const std::string ending = " " + std::string(event) + ".";
+    for (const std::string& line : lines)
+    {
+        const std::string record = testing::RecordOf(line);
+        constexpr std::string_view kPeer = "INFO Runtime.System.Peer: ";
+        if (record.starts_with(kPeer) && record.ends_with(ending))
+            components.push_back(record.substr(kPeer.size(), record.size() - kPeer.size() - ending.size()));
+    }
+    return components;
+}
+
+class RunnerTest : public ::testing::Test
+{
+protected:
+    /// The sample, with another process to take care of.
+    RunnerTest()
+    {
+        TagTree configuration = SeekDocument(SampleFolder() / "configuration.yaml");
+        MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Exe"), "/bin/sleep");
+        MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Args.Time"), 1000);
+        SaveDocument(folder_ / "configuration.yaml", configuration);
+        boost::filesystem::copy_file(SampleFolder() / "bootstrap.yaml", folder_ / "bootstrap.yaml");
+    }
+
+    std::size_t CountFiles() const
+    {
+        return std::distance(boost::filesystem::directory_iterator(folder_.Path()), {});
+    }
+
+    const testing::OpenClCache cache_;
+    const testing::TemporaryFolder folder_;
+};
+
+} // namespace
+
+TEST_F(RunnerTest, BuildsTheSampleAndTakesItDownInReverse)
+{
+    for (const int signal : {SIGTERM, SIGINT})
+    {
+        Runner runner(folder_);
+        const std::vector<std::string> begin = runner.ReadUntil("System Lifecycle begin.");
+        EXPECT_EQ(CountFiles(), 3u) << "the documents and a lock file";
+        runner.Signal(signal);
+        const std::vector<std::string> end = runner.ReadAll();
+        EXPECT_EQ(runner.Wait(), 0);
+        EXPECT_EQ(CountFiles(), 2u);
+
+        std::vector<std::string> components = Components(begin, "setup");
+        EXPECT_GT(components.size(), 10u);
+        std::erase(components, "Assets Directories");
+        std::ranges::reverse(components);
+        EXPECT_EQ(Components(end, "destruction"), components);
+        EXPECT_THAT(end.back(), HasSubstr("Shutdown."));
+    }
+}
+
+TEST_F(RunnerTest, LeavesNothingThatHoldsWhenItIsKilled)
+{
+    for (int run = 0; run < 2; ++run)
+    {
+        Runner runner(folder_);
+        // The number of the process, which the lock file stands for, is free again.
+        EXPECT_THAT(runner.ReadUntil("System Lifecycle begin."), Contains(HasSubstr("(Endpoint=Gateway-0)")));
+        runner.Signal(SIGKILL);
+        runner.ReadAll();
+        EXPECT_EQ(runner.Wait(), -SIGKILL);
+    }
+}
+
+TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
+{
+    folder_.Write("bootstrap.yaml",
+                  "Runtime: {Bootstrap: {Configuration: configuration.yaml, Logging: boot.log}}");
+
+    const struct
+    {
+        const char* configuration;
+        const char* reason;
+    } cases[] = {
+        {"Runtime: {}\nRuntime: {}", "fail to combine trees"},
+        {"Runtime: {Execution: {Process: {PriorityClass: low}}}", "priority class coercion failed"},
+        {"Runtime: {Execution: {Proactor: }}", "path resolution failed: Runtime.Communication.Router"},
+    };
+
+    for (const auto& [configuration, reason] : cases)
+    {
+        folder_.Write("configuration.yaml", configuration);
+        Runner runner(folder_);
+        EXPECT_THAT(runner.ReadAll(), ::testing::ElementsAre("runner: " + std::string(reason)));
+        EXPECT_EQ(runner.Wait(), 1);
+    }
+
+    boost::filesystem::remove(folder_ / "configuration.yaml");
+    Runner runner(folder_);
+    EXPECT_THAT(runner.ReadAll(), ::testing::ElementsAre(HasSubstr("configuration.yaml")));
+    EXPECT_THAT(folder_.Read("boot.log"), HasSubstr("configuration.yaml"));
+    EXPECT_EQ(runner.Wait(), 1);
+}
+
+} // namespace orvan::rt
