@@ -60,7 +60,11 @@ struct Xml
         read_xml(stream, document, boost::property_tree::xml_parser::trim_whitespace);
     }
 
-    static void Write(std::ostream& stream, const PropertyTree& document) { write_xml(stream, document); }
+    static void Write(std::ostream& stream, const PropertyTree& document)
+    {
+        // Indented, as the other three write.
+        write_xml(stream, document, boost::property_tree::xml_writer_make_settings<std::string>(' ', 4));
+    }
 };
 
 template <typename Format>

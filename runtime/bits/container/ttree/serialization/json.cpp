@@ -223,7 +223,11 @@ private:
             RaiseInvalidInput();
     }
 
-    void SkipBlanks() { rest_.remove_prefix(kBlanks.CountLeading(rest_)); }
+    void SkipBlanks()
+    {
+        while (!rest_.empty() && kBlanks.Contains(rest_.front()))
+            rest_.remove_prefix(1);
+    }
 
     std::string_view rest_;
     const ParserLimits limits_;

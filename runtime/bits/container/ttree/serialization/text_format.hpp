@@ -25,7 +25,7 @@ public:
             members_[code] = test(static_cast<char>(code));
     }
 
-    constexpr bool Contains(char character) const { return members_[static_cast<std::uint8_t>(character)]; }
+    constexpr bool Contains(char character) const { return Flag(character) != 0; }
 
     /// How many characters at the start of the text are in the set.
     constexpr std::size_t CountLeading(std::string_view text) const
@@ -42,9 +42,12 @@ public:
 private:
     constexpr bool ContainsEight(const char* text) const
     {
-        return Contains(text[0]) & Contains(text[1]) & Contains(text[2]) & Contains(text[3]) &
-               Contains(text[4]) & Contains(text[5]) & Contains(text[6]) & Contains(text[7]);
+        // Without a branch for each, and written out, since the compiler leaves a loop as it is.
+        return (Flag(text[0]) & Flag(text[1]) & Flag(text[2]) & Flag(text[3]) & Flag(text[4]) &
+                Flag(text[5]) & Flag(text[6]) & Flag(text[7])) != 0;
     }
+
+    constexpr unsigned Flag(char character) const { return members_[static_cast<std::uint8_t>(character)]; }
 
     std::array<bool, 256> members_{};
 };

@@ -244,7 +244,8 @@ std::size_t XmlScanner::DecodeReference(std::string_view source)
 
 void XmlScanner::SkipBlanks()
 {
-    rest_.remove_prefix(kBlanks.CountLeading(rest_));
+    while (!rest_.empty() && kBlanks.Contains(rest_.front()))
+        rest_.remove_prefix(1);
 }
 
 bool XmlScanner::Take(std::string_view token)
