@@ -39,7 +39,8 @@ public:
     /// scanned text.
     std::string_view Source() const { return source_; }
 
-    /// The source with its references replaced. Valid until the next call.
+    /// The source with its references replaced; a malformed one raises its error only here. Valid until the
+    /// next call.
     std::string_view Decode();
 
     /// How many elements are open.
