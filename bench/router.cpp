@@ -6,6 +6,8 @@
 
 #include <benchmark/benchmark.h>
 
+#include <deque>
+#include <mutex>
 #include <thread>
 
 namespace orvan::rt::comm
@@ -91,16 +93,45 @@ void WithReply(benchmark::State& state)
     }
 }
 
-/// Threads that send while this one dispatches. The time is that of one message.
-void FromThreads(benchmark::State& state)
+/// What a router is at the least when threads send: a queue with a lock.
+class PlainQueue
 {
-    Process process;
-    Counter counter;
-    process.router->Connect("Physics.Remote.Peer", counter);
-    constexpr int kMessages = 100000;
+public:
+    void Send(TagTree message)
+    {
+        const std::lock_guard lock(mutex_);
+        messages_.push_back(std::move(message));
+    }
+
+    void Dispatch()
+    {
+        for (;;)
+        {
+            std::unique_lock lock(mutex_);
+            if (messages_.empty())
+                return;
+            const TagTree message = std::move(messages_.front());
+            messages_.pop_front();
+            lock.unlock();
+            ++count;
+        }
+    }
+
+    std::int64_t count = 0;
+
+private:
+    std::mutex mutex_;
+    std::deque<TagTree> messages_;
+};
+
+/// Threads send what this one receives.
+template <typename Queue>
+void SendFromThreads(benchmark::State& state, Queue& queue, const std::int64_t& count)
+{
+    constexpr int kMessages = 10000;
     for (auto _ : state)
     {
-        counter.count = 0;
+        const std::int64_t end = count + kMessages;
         std::vector<std::jthread> threads;
         for (int thread = 0; thread < state.range(0); ++thread)
         {
@@ -108,20 +139,35 @@ void FromThreads(benchmark::State& state)
                 [&]
                 {
                     for (int index = 0; index < kMessages / state.range(0); ++index)
-                        process.router->Send(MakeMessage("Physics.Remote.Peer"));
+                        queue.Send(MakeMessage("Physics.Remote.Peer"));
                 });
         }
-        while (counter.count < kMessages)
-            process.router->Dispatch();
+        while (count < end)
+            queue.Dispatch();
     }
     state.SetItemsProcessed(state.iterations() * kMessages);
+}
+
+void ThreadsToPlainQueue(benchmark::State& state)
+{
+    PlainQueue queue;
+    SendFromThreads(state, queue, queue.count);
+}
+
+void ThreadsToEndpoint(benchmark::State& state)
+{
+    Process process;
+    Counter counter;
+    process.router->Connect("Physics.Remote.Peer", counter);
+    SendFromThreads(state, *process.router, counter.count);
 }
 
 BENCHMARK(Build);
 BENCHMARK(ToEndpoint)->Arg(1)->Arg(100)->Arg(10000);
 BENCHMARK(ToSlot);
 BENCHMARK(WithReply);
-BENCHMARK(FromThreads)->Arg(1)->Arg(4)->UseRealTime();
+BENCHMARK(ThreadsToPlainQueue)->Arg(1)->Arg(4)->UseRealTime();
+BENCHMARK(ThreadsToEndpoint)->Arg(1)->Arg(4)->UseRealTime();
 
 } // namespace
 

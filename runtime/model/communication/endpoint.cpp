@@ -34,8 +34,8 @@ void Duplex::Transmit(TagTree message)
 
 void Relay::Receive(TagTree message)
 {
-    TagTree& address = Resolve(message, "RemoteEndpoint");
     TagTree beyond = std::move(Resolve(message, Tag("RemoteEndpoint") / "Relay"));
+    TagTree& address = Resolve(message, "RemoteEndpoint");
     Erase(address, "Relay");
     TagTree routing = std::exchange(address, std::move(beyond));
     Traverse(std::move(message), std::move(routing));

@@ -18,7 +18,7 @@ public:
 
     virtual void Receive(TagTree message) = 0;
 
-    /// A reply without content. Raises NavigationError for a request without a sender.
+    /// A reply without content, for Router::Reply. Raises NavigationError for a request without a sender.
     virtual TagTree CreateResponse(const TagTree& request) const;
 };
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/model/communication/parcel_queue.hpp"
+#include "runtime/model/communication/parcel.hpp"
 #include "runtime/model/data/serializer.hpp"
 
 #include <boost/filesystem/path.hpp>

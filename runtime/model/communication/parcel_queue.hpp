@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/bits/container/ttree/core.hpp"
+#include "runtime/model/communication/parcel.hpp"
 
 #include <boost/multi_index/composite_key.hpp>
 #include <boost/multi_index/hashed_index.hpp>
@@ -8,45 +8,11 @@
 #include <boost/multi_index/ordered_index.hpp>
 #include <boost/multi_index_container.hpp>
 
-#include <chrono>
-#include <cstdint>
 #include <functional>
 #include <string_view>
 
 namespace orvan::rt::comm
 {
-
-/// The first is served first.
-enum class Priority
-{
-    Highest,
-    High,
-    Normal,
-    Low,
-    Lowest,
-};
-
-/// A queued message.
-struct Parcel
-{
-    using Clock = std::chrono::steady_clock;
-
-    /// Raises NavigationError "ill-formed message" for a message without its two endpoints, and CastError for
-    /// an unknown priority.
-    Parcel(TagTree content, std::uint32_t repliesRemaining);
-
-    TagTree message;
-    // These texts are a part of the message, and gone when a receiver has taken it.
-    std::string_view localEndpoint;
-    std::string_view remoteEndpoint;
-    std::string_view token;
-    Priority priority;
-    Clock::time_point deadline;
-    /// See ReplyScope.
-    std::uint32_t repliesRemaining;
-    /// The number of parcels that had left the queue when this one came.
-    std::uint64_t epoch = 0;
-};
 
 /// The parcels by urgency: priority, then age. Those that are equal stay in the order in which they came.
 class ParcelQueue
@@ -54,8 +20,6 @@ class ParcelQueue
 public:
     /// Reads the settings "AgeingFrequency", "AgeingThreshold" and "AgeingBlock".
     explicit ParcelQueue(const TagTree& scheduling);
-
-    bool IsEmpty() const { return parcels_.empty(); }
 
     std::size_t Size() const { return parcels_.size(); }
 

@@ -102,14 +102,18 @@ public:
         const std::weak_ptr<void> alive = alive_;
         for (std::uint32_t count = 0; count != limit; ++count)
         {
-            std::unique_lock lock(mutex_);
             if (isTerminating_)
+            {
+                CollectMail();
+                queue_.Clear();
                 return exec::PollStatus::Stopped;
-            if (queue_.IsEmpty())
+            }
+            if (size_ == 0)
                 return exec::PollStatus::Idle;
+            CollectMail();
             std::uint32_t aged = 0;
             Parcel parcel = queue_.Pop(aged);
-            lock.unlock();
+            --size_;
             if (aged > 0)
                 log::Write(logger_, log::Severity::Debug, "Messages aged (AgedNum={}).", aged);
 
@@ -124,28 +128,20 @@ public:
     {
         if (token.empty())
             ORVAN_RAISE(diag::ArgumentError, "invalid cancellation token");
-        std::unique_lock lock(mutex_);
+        CollectMail();
         const std::size_t cancelled = queue_.Cancel(token);
-        lock.unlock();
+        size_ -= cancelled;
         log::Write(logger_, log::Severity::Debug, "Messages cancelled (ErasedNum={}).", cancelled);
     }
 
     TagTree Status() const override
     {
-        std::unique_lock lock(mutex_);
-        const std::size_t size = queue_.Size();
-        lock.unlock();
         TagTree status;
-        MergeAssign(status, "Size", size);
+        MergeAssign(status, "Size", isTerminating_ ? 0 : size_.load());
         return status;
     }
 
-    void Shutdown() override
-    {
-        const std::lock_guard lock(mutex_);
-        isTerminating_ = true;
-        queue_.Clear();
-    }
+    void Shutdown() override { isTerminating_ = true; }
 
     const TagTree& ResolveEndpoint(const TagTree& endpoint) const override
     {
@@ -178,8 +174,21 @@ private:
                    "Message enqueued (LocalEndpoint={}, RemoteEndpoint={}).", parcel.localEndpoint,
                    parcel.remoteEndpoint);
         const std::lock_guard lock(mutex_);
-        if (!isTerminating_)
+        mail_.push_back(std::move(parcel));
+        ++size_;
+    }
+
+    void CollectMail()
+    {
+        if (size_ == queue_.Size())
+            return;
+        {
+            const std::lock_guard lock(mutex_);
+            collected_.swap(mail_);
+        }
+        for (Parcel& parcel : collected_)
             queue_.Push(std::move(parcel));
+        collected_.clear();
     }
 
     void Process(Parcel& parcel)
@@ -281,13 +290,16 @@ private:
     /// For any thread.
     const std::unique_ptr<log::Logger> sendLogger_;
 
-    /// Guards the queue.
-    mutable std::mutex mutex_;
-    ParcelQueue queue_;
-    /// Set with the mutex held, and for good.
+    // Any thread sends. The lock is held only to add a parcel, or to take all there are.
+    std::mutex mutex_;
+    std::vector<Parcel> mail_;
+    /// The number of parcels in the mail and in the queue.
+    std::atomic<std::size_t> size_ = 0;
     std::atomic<bool> isTerminating_ = false;
 
     // Used by the dispatching thread.
+    ParcelQueue queue_;
+    std::vector<Parcel> collected_;
     const_string name_ = "System.Router";
     std::unordered_map<const_string, Connections, std::hash<const_string>, std::equal_to<>> connections_;
     std::size_t longestName_ = 0;

@@ -97,7 +97,7 @@ bool RouterService::MayAnswer(const TagTree& request) const
     if (!isOwn || IsAggregate(sender))
         return true;
     log::Write(logger_, log::Severity::Warning,
-               "Request dropped, as it asks for a reply to the router itself.");
+               "Request dropped, as the router would answer itself (LocalEndpoint={}).", Text(sender));
     return false;
 }
 
@@ -166,6 +166,7 @@ void RouterService::Aggregate(TagTree reply)
     catch (...)
     {
         log::LogCurrentException(logger_);
+        found->second.response = SetException(std::move(found->second.response));
     }
     if (isComplete)
         Finish(channel);

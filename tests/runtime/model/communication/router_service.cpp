@@ -162,10 +162,18 @@ TEST_F(RouterServiceTest, TakesOneReplyToEachMessage)
                     "x{RemoteEndpoint=A, LocalEndpoint=E.E{Slot=Echo}}, "
                     "y{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=2}}"));
 
-    // A reply that can't be filed ends the batch with what there is.
+    // A reply that can't be filed ends the batch with what there is, and so does a message that can't be
+    // sent.
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Other}}}");
     EXPECT_THAT(Ask("LocalEndpoint=B, RemoteEndpoint=R{Slot=Aggregate, Channel=1, MessageId=1}"),
-                ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A}}"));
+                ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A}}, "
+                            "Exception='Error occurred: path resolution failed.'"));
+    EXPECT_THAT(
+        Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
+            "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=E, Schedule{Priority=x}}}"),
+        ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{"
+                    "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=A}}, "
+                    "Exception='Error occurred: priority coercion failed.'"));
 }
 
 TEST_F(RouterServiceTest, TellsWhoIsBehindABatch)
