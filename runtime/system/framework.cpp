@@ -40,19 +40,16 @@ public:
         BootstrapLogging(runNumber);
         logger_ = logging_->CreateLoggerFor(this, "Runtime.System.RootFramework");
         log::Write(logger_, log::Severity::Info, "Bootstraping System.");
-        try
-        {
-            LoadConfiguration();
-            log::Write(logger_, log::Severity::Info, "Logging Controller setup.");
-            logging_->Setup(FindOr(configuration_, Tag("Runtime") / "Diagnostics" / "Logging"), runNumber);
-            log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
-            serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
-        }
-        catch (...)
-        {
-            LogCurrentException(logger_);
-            throw;
-        }
+        LogFailure(
+            [&]
+            {
+                LoadConfiguration();
+                log::Write(logger_, log::Severity::Info, "Logging Controller setup.");
+                logging_->Setup(FindOr(configuration_, Tag("Runtime") / "Diagnostics" / "Logging"),
+                                runNumber);
+                log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
+                serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
+            });
         log::Write(logger_, log::Severity::Info, "Bootstraping complete.");
     }
 
@@ -76,43 +73,38 @@ public:
     ObjectTree& Objects() override { return objects_; }
 
     void RegisterPeer(const PeerFactory& createPeer) override
-    try
     {
-        std::unique_ptr<Peer> peer = createPeer(objects_);
-        if (!peer)
-            ORVAN_RAISE(diag::ValueError, "peer factory returned no peer");
-        const std::string typeName = diag::TypeName(typeid(*peer));
-        log::Write(logger_, log::Severity::Info, "Peer registration (PeerTypeName={}).", typeName);
-        peers_.push_back({std::move(peer), typeName});
-    }
-
-    catch (...)
-    {
-        LogCurrentException(logger_);
-        throw;
+        LogFailure(
+            [&]
+            {
+                std::unique_ptr<Peer> peer = createPeer(objects_);
+                if (!peer)
+                    ORVAN_RAISE(diag::ValueError, "peer factory returned no peer");
+                const std::string typeName = diag::TypeName(typeid(*peer));
+                log::Write(logger_, log::Severity::Info, "Peer registration (PeerTypeName={}).", typeName);
+                peers_.push_back({std::move(peer), typeName});
+            });
     }
 
     void DeconstructPeers() override
-    try
     {
-        for (const auto& [peer, typeName] : peers_ | std::views::reverse)
-        {
-            log::Write(logger_, log::Severity::Info, "Peer deconstruction (PeerTypeName={}).", typeName);
-            peer->Deconstruct();
-        }
-        peers_.clear();
-    }
-
-    catch (...)
-    {
-        LogCurrentException(logger_);
-        throw;
+        LogFailure(
+            [&]
+            {
+                for (const auto& [peer, typeName] : peers_ | std::views::reverse)
+                {
+                    log::Write(logger_, log::Severity::Info, "Peer deconstruction (PeerTypeName={}).",
+                               typeName);
+                    peer->Deconstruct();
+                }
+                peers_.clear();
+            });
     }
 
     void Run() override
     {
         log::Write(logger_, log::Severity::Info, "System Lifecycle begin.");
-        PollUntilStopped();
+        LogFailure([this] { PollUntilStopped(); });
         DeconstructPeers();
         log::Write(logger_, log::Severity::Info, "System Lifecycle end.");
     }
@@ -123,6 +115,20 @@ private:
         std::unique_ptr<Peer> peer;
         std::string typeName;
     };
+
+    template <typename Action>
+    void LogFailure(Action action)
+    {
+        try
+        {
+            action();
+        }
+        catch (...)
+        {
+            LogCurrentException(logger_);
+            throw;
+        }
+    }
 
     void BootstrapLogging(std::uint32_t runNumber)
     {
@@ -147,7 +153,6 @@ private:
     }
 
     void PollUntilStopped()
-    try
     {
         const auto period = FetchDuration<std::chrono::nanoseconds>(
             FindOr(configuration_, Tag("Runtime") / "System" / "PollingPeriod"));
@@ -164,12 +169,6 @@ private:
                 stopwatch->Restart();
             }
         }
-    }
-
-    catch (...)
-    {
-        LogCurrentException(logger_);
-        throw;
     }
 
     PollStatus PollPeers()

@@ -25,7 +25,7 @@ namespace log = diag::log;
 namespace
 {
 
-/// What the tasks of one worker find. All but the logging and the executor is their own.
+/// What the tasks of one worker find: their own copies, but for the logging and the executor.
 class PeerExecutionContext : public exec::ExecutionContext
 {
 public:
@@ -150,7 +150,7 @@ enum class Place
 struct Blueprint
 {
     const char* name;
-    const char* settings; ///< The component exists if they do. Null for what every process has.
+    const char* settings; ///< The component exists if they do. Null for what every root framework has.
     Place place;
     void (*create)(Component& component, const Site& site);
     void (*close)(ObjectTree& objects) = nullptr; ///< called before the component goes
@@ -260,29 +260,21 @@ public:
     }
 
     void Deconstruct() override
-    try
     {
         if (!logger_)
             return;
-        while (!components_.empty())
+        try
         {
-            const Blueprint& blueprint = components_.back().GetBlueprint();
-            if (blueprint.close)
-            {
-                log::Write(logger_, log::Severity::Info, "{} is closed.", blueprint.name);
-                blueprint.close(objects_);
-            }
-            log::Write(logger_, log::Severity::Info, "{} destruction.", blueprint.name);
-            components_.pop_back();
+            while (!components_.empty())
+                DeconstructLast();
+        }
+        catch (...)
+        {
+            LogCurrentException(logger_);
+            throw;
         }
         log::Write(logger_, log::Severity::Info, "Deconstruction complete.");
         logger_.reset();
-    }
-
-    catch (...)
-    {
-        LogCurrentException(logger_);
-        throw;
     }
 
 private:
@@ -305,6 +297,18 @@ private:
         blueprint.create(component, {objects_, configuration, *settings, this, logger_});
         if (component.IsEmpty())
             components_.pop_back();
+    }
+
+    void DeconstructLast()
+    {
+        const Blueprint& blueprint = components_.back().GetBlueprint();
+        if (blueprint.close)
+        {
+            log::Write(logger_, log::Severity::Info, "{} is closed.", blueprint.name);
+            blueprint.close(objects_);
+        }
+        log::Write(logger_, log::Severity::Info, "{} destruction.", blueprint.name);
+        components_.pop_back();
     }
 
     void ReleaseComponents()

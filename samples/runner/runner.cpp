@@ -60,16 +60,22 @@ void Run(const char* bootstrapFile)
     framework->Run();
 }
 
-/// One line; the log has all of it.
+/// What went wrong, and with what, in one line. The log has the rest.
 std::string DescribeBriefly(const boost::exception& error)
 {
-    std::string text = "unknown error";
-    if (const auto* const phrase = boost::get_error_info<diag::PhraseInfo>(error))
-        text = *phrase;
+    const auto* const phrase = boost::get_error_info<diag::PhraseInfo>(error);
+    std::string text(phrase ? *phrase : "unknown error");
     if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
         text += ": " + path->string();
-    if (const auto* const query = boost::get_error_info<bits::ttree::QueryInfo>(error))
-        text.append(": ").append(*query);
+    for (const const_string* const detail :
+         {boost::get_error_info<bits::ttree::QueryInfo>(error), boost::get_error_info<diag::NameInfo>(error),
+          boost::get_error_info<diag::SourceInfo>(error)})
+    {
+        if (detail)
+            text.append(": ").append(*detail);
+    }
+    if (const auto* const code = boost::get_error_info<diag::ErrorCodeInfo>(error))
+        text += ": " + code->message();
     return text;
 }
 

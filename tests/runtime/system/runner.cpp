@@ -173,7 +173,7 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
         const char* reason;
     } cases[] = {
         {"Runtime: {}\nRuntime: {}", "fail to combine trees"},
-        {"Runtime: {Execution: {Process: {PriorityClass: low}}}", "priority class coercion failed"},
+        {"Runtime: {Execution: {Process: {PriorityClass: low}}}", "priority class coercion failed: low"},
         {"Runtime: {Execution: {Proactor: }}", "path resolution failed: Runtime.Communication.Router"},
     };
 
@@ -187,7 +187,7 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
 
     boost::filesystem::remove(folder_ / "configuration.yaml");
     Runner runner(folder_);
-    EXPECT_THAT(runner.ReadAll(), ::testing::ElementsAre(HasSubstr("configuration.yaml")));
+    EXPECT_THAT(runner.ReadAll(), ::testing::ElementsAre(HasSubstr("configuration.yaml: No such file")));
     EXPECT_THAT(folder_.Read("boot.log"), HasSubstr("configuration.yaml"));
     EXPECT_EQ(runner.Wait(), 1);
 }
