@@ -1,0 +1,391 @@
+#include "runtime/model/communication/tcp/connection.hpp"
+
+#include "runtime/bits/os/random.hpp"
+#include "runtime/bits/time/after.hpp"
+#include "runtime/model/communication/tcp/error_class.hpp"
+#include "runtime/model/communication/tcp/socket_options.hpp"
+#include "runtime/model/diagnostics/logging.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/use_awaitable.hpp>
+#include <boost/asio/write.hpp>
+
+#include <algorithm>
+
+namespace orvan::rt::comm::tcp
+{
+
+namespace asio = boost::asio;
+namespace log = diag::log;
+namespace websocket = bits::net::websocket;
+
+using websocket::HttpStatus;
+
+namespace
+{
+
+/// Leads out of everything that a connection is doing when it ends. The reason has been logged.
+struct ConnectionEnded
+{
+};
+
+struct Subprotocol
+{
+    const_string name;
+    DocFormat format;
+};
+
+/// Clients offer all of them in this order, and servers choose the first that they know.
+const Subprotocol kSubprotocols[] = {
+    {"tarsk-tbn", DocFormat::Binary}, {"tarsk-tba", DocFormat::Archive}, {"tarsk-tyn", DocFormat::Yaml},
+    {"tarsk-txn", DocFormat::Xml},    {"tarsk-tjn", DocFormat::Json},
+};
+
+const Subprotocol* FindSubprotocol(const const_string& name)
+{
+    const auto* const found = std::ranges::find(kSubprotocols, name, &Subprotocol::name);
+    return found == std::end(kSubprotocols) ? nullptr : found;
+}
+
+constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
+
+} // namespace
+
+Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
+                       Socket socket, const Endpoint& remoteEndpoint)
+    : owner_(&owner),
+      settings_(settings),
+      role_(role),
+      name_(Fetch<const_string>(settings)),
+      remoteEndpoint_(remoteEndpoint),
+      logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
+                                                                     "Runtime.Communication.Tcp.Connection")),
+      socket_(std::move(socket)),
+      timer_(socket_.get_executor())
+{
+}
+
+asio::awaitable<void> Connection::Run()
+{
+    return EndAfterFailure(Live());
+}
+
+Connection::Endpoint Connection::LocalEndpoint() const
+{
+    boost::system::error_code ignored;
+    return socket_.local_endpoint(ignored);
+}
+
+void Connection::Transmit(Array<char> document)
+{
+    if (hasSentClose_)
+        ORVAN_RAISE(diag::LogicError, "connection is already closed");
+    Enqueue(Opcode::Binary, std::move(document));
+}
+
+void Connection::Close(bool discardsQueue)
+{
+    if (hasSentClose_)
+        return;
+    if (discardsQueue)
+        outbound_.clear();
+    hasSentClose_ = true;
+    Enqueue(Opcode::Close, {});
+}
+
+void Connection::Shutdown()
+{
+    if (!owner_)
+        return;
+    ConnectionOwner& owner = *std::exchange(owner_, nullptr);
+    const auto self = shared_from_this();
+
+    boost::system::error_code error;
+    socket_.shutdown(Socket::shutdown_both, error);
+    if (error)
+        log::Write(logger_, log::Severity::Warning, "Socket shutdown failed ({}).", DescribeErrorCode(error));
+    socket_.close(error);
+    timer_.cancel();
+    outbound_.clear();
+    try
+    {
+        owner.Ended(*this);
+    }
+    catch (...)
+    {
+        LogCurrentException(logger_);
+    }
+}
+
+asio::awaitable<void> Connection::EndAfterFailure(asio::awaitable<void> work)
+{
+    try
+    {
+        co_await std::move(work);
+        co_return;
+    }
+    catch (const ConnectionEnded&)
+    {
+    }
+    catch (...)
+    {
+        LogCurrentException(logger_);
+    }
+    Shutdown();
+}
+
+asio::awaitable<void> Connection::Live()
+{
+    SetupIoObject(socket_, FindOr(settings_, "Socket"));
+    owner_->Added(shared_from_this());
+    LimitHandshake();
+    ReceiveBuffer buffer(0);
+    if (role_ == Role::Client)
+        buffer = co_await ShakeHandsAsClient();
+    else
+        buffer = co_await ShakeHandsAsServer();
+    hasOpened_ = true;
+    timer_.cancel();
+
+    const TagTree& settings = FindOr(settings_, "Packetizer");
+    websocket::Packetizer::Limits limits;
+    limits.initialBuffer = FetchOr(settings, "InitialBuffer", limits.initialBuffer);
+    limits.minimalBuffer = FetchOr(settings, "MinimalBuffer", limits.minimalBuffer);
+    limits.maximalBuffer = FetchOr(settings, "MaximalBuffer", limits.maximalBuffer);
+    packetizer_.emplace(std::move(buffer), limits);
+
+    owner_->Opened(*this);
+    co_await ReceiveFrames();
+
+    // The answer goes out behind the frame that is being sent, and then the connection ends. A side that
+    // takes neither is not waited for.
+    Close(true);
+    if (isSending_)
+    {
+        timer_.expires_at(Deadline());
+        co_await timer_.async_wait(kAwaitable);
+    }
+    Shutdown();
+}
+
+asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsClient()
+{
+    UpgradeRequest request{Fetch<const_string>(settings_, "Authority"),
+                           Fetch<const_string>(settings_, "ResourceName"),
+                           websocket::MakeHandshakeKey(),
+                           {}};
+    for (const Subprotocol& subprotocol : kSubprotocols)
+        request.protocols.push_back(subprotocol.name);
+    const std::string text = ComposeRequest(request);
+    co_await Write("Handshake request", text);
+
+    ReceiveBuffer buffer(FetchOr<std::uint32_t>(settings_, Tag("Handshake") / "ResponseBuffer", 2048));
+    std::optional<const_string> protocol;
+    while (!protocol)
+    {
+        buffer.Commit(co_await Read("Handshake response", buffer.Free()));
+        protocol = ReceiveResponse(buffer, request);
+    }
+    if (const Subprotocol* const agreed = FindSubprotocol(*protocol))
+        format_ = agreed->format;
+    co_return buffer;
+}
+
+asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
+{
+    ReceiveBuffer buffer(FetchOr<std::uint32_t>(settings_, Tag("Handshake") / "RequestBuffer", 2048));
+    std::optional<UpgradeRequest> request;
+    std::optional<HttpStatus> refusal;
+    while (!request && !refusal)
+    {
+        buffer.Commit(co_await Read("Handshake request", buffer.Free()));
+        try
+        {
+            request = ReceiveRequest(buffer);
+            if (request && !IsWelcome(*request))
+                refusal = {400, "Bad Request"};
+        }
+        catch (const websocket::HandshakeError& error)
+        {
+            refusal = *boost::get_error_info<websocket::HandshakeStatusInfo>(error);
+            log::Write(logger_, log::Severity::Warning, "Handshake request invalid (Code={},Reason={}).",
+                       refusal->first, refusal->second);
+        }
+    }
+    if (refusal)
+    {
+        const std::string text = websocket::ComposeRefusal(*refusal);
+        co_await Write("Handshake error response", text);
+        throw ConnectionEnded();
+    }
+
+    const_string protocol;
+    for (const const_string& offered : request->protocols)
+    {
+        if (const Subprotocol* const known = FindSubprotocol(offered))
+        {
+            protocol = known->name;
+            format_ = known->format;
+            break;
+        }
+    }
+    const std::string text = ComposeAcceptance(*request, protocol);
+    co_await Write("Handshake response", text);
+    co_return buffer;
+}
+
+/// Whether the request is for what this server is configured to be.
+bool Connection::IsWelcome(const UpgradeRequest& request) const
+{
+    const auto authority = FetchOr<const_string>(settings_, "Authority", "*");
+    if (authority != "*" && authority != request.authority)
+    {
+        log::Write(logger_, log::Severity::Warning, "Handshake authority mismatch (Authority={}).",
+                   request.authority);
+        return false;
+    }
+    if (FetchOr(settings_, "ResourceName", request.resourceName) != request.resourceName)
+    {
+        log::Write(logger_, log::Severity::Warning, "Handshake resource name mismatch (ResourceName={}).",
+                   request.resourceName);
+        return false;
+    }
+    return true;
+}
+
+/// Until the other side closes. What comes behind its close frame doesn't count.
+asio::awaitable<void> Connection::ReceiveFrames()
+{
+    for (;;)
+    {
+        while (const std::optional<Frame> frame = packetizer_->Yield())
+        {
+            if (!owner_)
+                throw ConnectionEnded();
+            Consume(*frame);
+            if (hasReceivedClose_)
+                co_return;
+        }
+        packetizer_->Consume(co_await Read("Frame receive", packetizer_->GetStreamBuffer()));
+    }
+}
+
+void Connection::Consume(const Frame& frame)
+{
+    switch (frame.opcode)
+    {
+    case Opcode::Continuation:
+        ORVAN_RAISE(websocket::FramingError, "continuation frames not supported");
+    case Opcode::Text:
+    case Opcode::Binary:
+        if (!frame.isFinal)
+            ORVAN_RAISE(websocket::FramingError, "fragmentation is not supported");
+        return owner_->Received(*this, frame.payload);
+    case Opcode::Close:
+        hasReceivedClose_ = true;
+        return;
+    case Opcode::Ping:
+        return Enqueue(Opcode::Pong, Array<char>(frame.payload));
+    case Opcode::Pong:
+        return;
+    }
+}
+
+void Connection::Enqueue(Opcode opcode, Array<char> payload)
+{
+    std::optional<websocket::MaskingKey> key;
+    if (role_ == Role::Client)
+        bits::os::FillRandom(key.emplace().data(), sizeof(websocket::MaskingKey));
+    outbound_.emplace_back(opcode, std::move(payload), key);
+    if (isSending_)
+        return;
+    isSending_ = true;
+    const auto send = [self = shared_from_this()] { return self->EndAfterFailure(self->SendFrames()); };
+    co_spawn(socket_.get_executor(), send, asio::detached);
+}
+
+asio::awaitable<void> Connection::SendFrames()
+{
+    while (!outbound_.empty())
+    {
+        const OutboundFrame frame = std::move(outbound_.front());
+        outbound_.pop_front();
+        co_await Write("Frame send", frame.Header(), frame.Payload());
+    }
+    isSending_ = false;
+    if (hasSentClose_ && hasReceivedClose_)
+        Shutdown();
+}
+
+/// Reads at least one byte.
+asio::awaitable<std::size_t> Connection::Read(const char* operation, std::span<char> target)
+{
+    for (;;)
+    {
+        const auto [error, count] =
+            co_await socket_.async_read_some(asio::buffer(target.data(), target.size()), kAwaitable);
+        Judge(operation, error);
+        if (!error)
+            co_return count;
+    }
+}
+
+/// Writes everything, also when it takes several attempts.
+asio::awaitable<void> Connection::Write(const char* operation, std::string_view header,
+                                        std::string_view payload)
+{
+    while (!header.empty() || !payload.empty())
+    {
+        const std::array buffers{asio::buffer(header), asio::buffer(payload)};
+        const auto [error, count] = co_await asio::async_write(socket_, buffers, kAwaitable);
+        Judge(operation, error);
+        const std::size_t headerCount = std::min(count, header.size());
+        header.remove_prefix(headerCount);
+        payload.remove_prefix(count - headerCount);
+    }
+}
+
+/// Returns when the operation has succeeded or can be repeated, and else ends the connection.
+void Connection::Judge(const char* operation, const boost::system::error_code& error) const
+{
+    if (!owner_)
+        throw ConnectionEnded();
+    if (!error)
+        return;
+    const ErrorClass errorClass = Classify(error);
+    if (errorClass == ErrorClass::Transient)
+    {
+        log::Write(logger_, log::Severity::Info, "{} error ({}).", operation, DescribeErrorCode(error));
+        return;
+    }
+    if (errorClass != ErrorClass::Aborted)
+        log::Write(logger_,
+                   errorClass == ErrorClass::Disconnected ? log::Severity::Warning : log::Severity::Error,
+                   "{} failed ({}).", operation, DescribeErrorCode(error));
+    throw ConnectionEnded();
+}
+
+/// When a handshake, or a goodbye, that begins now has taken too long.
+std::chrono::steady_clock::time_point Connection::Deadline() const
+{
+    const TagTree* const timeout = Find(settings_, Tag("Handshake") / "Timeout");
+    return bits::time::After(timeout ? FetchDuration<std::chrono::nanoseconds>(*timeout)
+                                     : std::chrono::seconds(5));
+}
+
+void Connection::LimitHandshake()
+{
+    timer_.expires_at(Deadline());
+    timer_.async_wait(
+        [self = shared_from_this()](const boost::system::error_code& error)
+        {
+            if (error || !self->owner_ || self->hasOpened_)
+                return;
+            log::Write(self->logger_, log::Severity::Warning, "Handshake timeout.");
+            self->Shutdown();
+        });
+}
+
+} // namespace orvan::rt::comm::tcp

@@ -1,0 +1,133 @@
+#pragma once
+
+#include "runtime/bits/network/websocket/framing.hpp"
+#include "runtime/bits/network/websocket/handshake.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
+
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/steady_timer.hpp>
+
+#include <deque>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string_view>
+
+namespace orvan::rt::comm::tcp
+{
+
+class Connection;
+
+/// What a connection reports to. Any report may end the connection and destroy the owner.
+class ConnectionOwner
+{
+public:
+    /// The connection exists, and its handshake begins.
+    virtual void Added(const std::shared_ptr<Connection>& connection) = 0;
+    /// Documents can be sent from now on.
+    virtual void Opened(Connection& connection) = 0;
+    virtual void Received(Connection& connection, std::string_view document) = 0;
+    /// The last report.
+    virtual void Ended(Connection& connection) = 0;
+
+protected:
+    ~ConnectionOwner() = default;
+};
+
+/// The side that a connection plays in the handshake.
+enum class Role
+{
+    Client,
+    Server,
+};
+
+/// A TCP connection from the handshake on: it carries documents as frames until either side ends it.
+///
+/// Whatever fails is logged and ends the connection; nothing of it is thrown.
+class Connection : public std::enable_shared_from_this<Connection>
+{
+public:
+    using Socket = boost::asio::ip::tcp::socket;
+    using Endpoint = boost::asio::ip::tcp::endpoint;
+
+    /// The settings must last until the connection has ended.
+    Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
+               Socket socket, const Endpoint& remoteEndpoint);
+
+    /// Does everything from the handshake to the end.
+    boost::asio::awaitable<void> Run();
+
+    const const_string& Name() const { return name_; }
+
+    /// Known also when the socket can't tell it any more.
+    const Endpoint& RemoteEndpoint() const { return remoteEndpoint_; }
+
+    Endpoint LocalEndpoint() const;
+
+    Role GetRole() const { return role_; }
+
+    /// Whether the handshake has succeeded, be it long ago.
+    bool HasOpened() const { return hasOpened_; }
+
+    /// The format of the documents, as the handshake has agreed on it.
+    DocFormat Format() const { return format_; }
+
+    /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
+    /// Close.
+    void Transmit(Array<char> document);
+
+    /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends
+    /// when the other side has answered.
+    void Close(bool discardsQueue);
+
+    /// Ends the connection at once. Does nothing for one that has ended.
+    void Shutdown();
+
+private:
+    using Frame = bits::net::websocket::Frame;
+    using Opcode = bits::net::websocket::Opcode;
+    using OutboundFrame = bits::net::websocket::OutboundFrame;
+    using ReceiveBuffer = bits::net::websocket::ReceiveBuffer;
+    using UpgradeRequest = bits::net::websocket::UpgradeRequest;
+
+    boost::asio::awaitable<void> EndAfterFailure(boost::asio::awaitable<void> work);
+    boost::asio::awaitable<void> Live();
+    boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsClient();
+    boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsServer();
+    boost::asio::awaitable<void> ReceiveFrames();
+    boost::asio::awaitable<void> SendFrames();
+
+    boost::asio::awaitable<std::size_t> Read(const char* operation, std::span<char> target);
+    boost::asio::awaitable<void> Write(const char* operation, std::string_view header,
+                                       std::string_view payload = {});
+    void Judge(const char* operation, const boost::system::error_code& error) const;
+
+    bool IsWelcome(const UpgradeRequest& request) const;
+    void Consume(const Frame& frame);
+    void Enqueue(Opcode opcode, Array<char> payload);
+    void LimitHandshake();
+    std::chrono::steady_clock::time_point Deadline() const;
+
+    ConnectionOwner* owner_; ///< null once the connection has ended
+    const TagTree& settings_;
+    const Role role_;
+    const const_string name_;
+    const Endpoint remoteEndpoint_;
+    const std::unique_ptr<diag::log::Logger> logger_;
+
+    Socket socket_;
+    boost::asio::steady_timer timer_;
+    std::optional<bits::net::websocket::Packetizer> packetizer_;
+    DocFormat format_ = DocFormat::Binary;
+
+    std::deque<OutboundFrame> outbound_;
+    bool isSending_ = false;
+    bool hasOpened_ = false;
+    bool hasSentClose_ = false;
+    bool hasReceivedClose_ = false;
+};
+
+} // namespace orvan::rt::comm::tcp

@@ -1,0 +1,142 @@
+#include "runtime/model/communication/tcp/dialer.hpp"
+
+#include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/time/after.hpp"
+#include "runtime/model/communication/tcp/error_class.hpp"
+#include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/execution/proactor.hpp"
+
+#include <boost/asio/as_tuple.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
+#include <boost/asio/io_context.hpp>
+#include <boost/asio/use_awaitable.hpp>
+
+namespace orvan::rt::comm::tcp
+{
+
+namespace asio = boost::asio;
+namespace log = diag::log;
+
+namespace
+{
+
+constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
+
+/// The one of two settings that is there, and whether it is the numeric one.
+std::pair<std::string, bool> ReadEither(const TagTree& settings, const char* name, const char* number)
+{
+    const TagTree* const byName = Find(settings, name);
+    const TagTree* const byNumber = Find(settings, number);
+    if (!byName == !byNumber)
+        ORVAN_RAISE(bits::ttree::NavigationError, "resolver profile is invalid");
+    return {std::string(Text(byName ? *byName : *byNumber)), byNumber};
+}
+
+} // namespace
+
+Dialer::Dialer(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings)
+    : objects_(objects),
+      owner_(owner),
+      connectionSettings_(FindOr(settings, "Connection")),
+      logger_(
+          Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Runtime.Communication.Tcp.Gateway")),
+      reconnector_(FindOr(settings, "Reconnector")),
+      resolver_(Fetch<exec::Proactor>(objects).GetContext()),
+      socket_(resolver_.get_executor()),
+      pause_(resolver_.get_executor())
+{
+    const TagTree& place = FindOr(settings, "Resolver");
+    bool isNumeric;
+    std::tie(host_, isNumeric) = ReadEither(place, "Hostname", "Address");
+    if (isNumeric)
+        flags_ |= Resolver::numeric_host;
+    std::tie(service_, isNumeric) = ReadEither(place, "Service", "Port");
+    if (isNumeric)
+        flags_ |= Resolver::numeric_service;
+}
+
+void Dialer::Start()
+{
+    co_spawn(
+        resolver_.get_executor(), [self = shared_from_this()] { return self->Dial(); }, asio::detached);
+}
+
+void Dialer::Stop()
+{
+    isStopped_ = true;
+    resolver_.cancel();
+    boost::system::error_code ignored;
+    socket_.close(ignored);
+    pause_.cancel();
+}
+
+asio::awaitable<void> Dialer::Dial()
+{
+    const std::vector<Connection::Endpoint> endpoints = co_await Resolve();
+    reconnector_.Reset(endpoints.size());
+    while (!endpoints.empty() && !isStopped_)
+    {
+        const Connection::Endpoint endpoint = endpoints[reconnector_.Endpoint()];
+        const auto [error] = co_await socket_.async_connect(endpoint, kAwaitable);
+        if (isStopped_)
+            co_return;
+        std::optional<std::chrono::nanoseconds> delay = reconnector_.Next();
+        if (!error)
+        {
+            const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
+                                                                 Role::Client, std::move(socket_), endpoint);
+            co_await connection->Run();
+            if (connection->HasOpened())
+            {
+                reconnector_.Reset(endpoints.size());
+                delay = Reconnector::kShortestDelay;
+            }
+        }
+        if (!co_await MayTryAgain("Connection is not established", error, delay))
+            co_return;
+    }
+}
+
+/// The peer's endpoints, or none if it is given up.
+asio::awaitable<std::vector<Connection::Endpoint>> Dialer::Resolve()
+{
+    for (;;)
+    {
+        const auto [error, results] = co_await resolver_.async_resolve(host_, service_, flags_, kAwaitable);
+        if (isStopped_)
+            co_return std::vector<Connection::Endpoint>();
+        const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next();
+        if (!error)
+        {
+            log::Write(logger_, log::Severity::Info, "Query resolved (Query={}:{}).", host_, service_);
+            co_return std::vector<Connection::Endpoint>(results.begin(), results.end());
+        }
+        if (!co_await MayTryAgain("Query is not resolved", error, delay))
+            co_return std::vector<Connection::Endpoint>();
+    }
+}
+
+/// Waits before the next attempt, or tells that there is to be none.
+asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::error_code error,
+                                          std::optional<std::chrono::nanoseconds> delay)
+{
+    if (isStopped_)
+        co_return false;
+    const bool isLasting = error && Classify(error) == ErrorClass::Other;
+    if (isLasting || !delay)
+    {
+        log::Write(logger_, log::Severity::Error, "{}, and the peer is given up (Query={}:{},{}).", failure,
+                   host_, service_, DescribeErrorCode(error));
+        co_return false;
+    }
+    if (error)
+        log::Write(logger_, log::Severity::Debug, "{} ({}).", failure, DescribeErrorCode(error));
+    boost::system::error_code ignored;
+    socket_.close(ignored);
+    pause_.expires_after(*delay);
+    co_await pause_.async_wait(kAwaitable);
+    co_return !isStopped_;
+}
+
+} // namespace orvan::rt::comm::tcp

@@ -1,0 +1,235 @@
+#include "runtime/model/communication/tcp/gateway.hpp"
+
+#include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/model/communication/envelope.hpp"
+#include "runtime/model/communication/tcp/address.hpp"
+#include "runtime/model/communication/tcp/dialer.hpp"
+#include "runtime/model/communication/tcp/listener.hpp"
+#include "runtime/model/diagnostics/logging.hpp"
+
+#include <algorithm>
+#include <list>
+
+namespace orvan::rt::comm::tcp
+{
+
+namespace log = diag::log;
+
+namespace
+{
+
+class TcpGatewayImpl final : public TcpGateway, private ConnectionOwner
+{
+public:
+    TcpGatewayImpl(const ObjectTree& objects, const TagTree& configuration, Router& router,
+                   const const_string& name)
+        : objects_(objects),
+          configuration_(configuration),
+          router_(router),
+          name_(const_string::Copy(name)),
+          logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
+                                                                         "Runtime.Communication.Tcp.Gateway"))
+    {
+        ConnectionOwner& owner = *this;
+        for (const auto& [tag, peer] : FindOr(configuration_, "Peers"))
+            dialers_.push_back(std::make_shared<Dialer>(objects, owner, peer));
+        if (const TagTree* const settings = Find(configuration_, "Acceptor"))
+            listener_ =
+                std::make_shared<Listener>(objects, owner, *settings, FindOr(configuration_, "Connection"));
+        router.Connect(routerConnections_, name_, *this);
+
+        // From here on nothing fails, so that no work under way is left without its gateway.
+        for (const auto& dialer : dialers_)
+            dialer->Start();
+        if (listener_)
+            listener_->Start();
+    }
+
+    ~TcpGatewayImpl() override
+    {
+        log::Write(logger_, log::Severity::Info, "Destroying TcpGateway.");
+        if (!links_.empty())
+            log::Write(logger_, log::Severity::Info, "Connections are opened (OpenedConnectionsNum={}).",
+                       links_.size());
+        if (listener_)
+            listener_->Stop();
+        for (const auto& dialer : dialers_)
+            dialer->Stop();
+        while (!links_.empty())
+        {
+            links_.front().waiting.clear();
+            links_.front().connection->Shutdown();
+        }
+    }
+
+    Router& Peer() const override { return router_; }
+
+    const const_string& Name() const override { return name_; }
+
+    PeerSignal& PeerConnected() override { return *peerConnected_; }
+
+    PeerSignal& PeerDisconnected() override { return *peerDisconnected_; }
+
+    void Post(TagTree message, const const_string& name) override
+    {
+        std::vector<TagTree> addresses;
+        for (const Link& link : links_)
+        {
+            if (link.connection->Name() == name)
+                addresses.push_back(EndpointToAddress(link.connection->RemoteEndpoint()));
+        }
+        for (TagTree& address : addresses)
+        {
+            const bool isLast = &address == &addresses.back();
+            Route(isLast ? std::move(message) : TagTree(message), std::move(address));
+        }
+    }
+
+    void Receive(TagTree message) override
+    {
+        // Any peer can send one that leads no further.
+        if (Find(message, Tag("RemoteEndpoint") / "Relay"))
+            Relay::Receive(std::move(message));
+        else
+            Traverse(std::move(message), {});
+    }
+
+    void Traverse(TagTree message, TagTree routing) override
+    {
+        try
+        {
+            Link& link = FindLink(routing);
+            if (link.connection->HasOpened())
+                Send(*link.connection, message, routing);
+            else
+                link.waiting.push_back({std::move(message), std::move(routing)});
+        }
+        catch (...)
+        {
+            ReportFailure(message, routing);
+        }
+    }
+
+private:
+    struct Parcel
+    {
+        TagTree message;
+        TagTree routing;
+    };
+
+    /// A connection, and what is to be sent over it once its format is known.
+    struct Link
+    {
+        std::shared_ptr<Connection> connection;
+        std::vector<Parcel> waiting;
+    };
+
+    void Added(const std::shared_ptr<Connection>& connection) override
+    {
+        log::Write(logger_, log::Severity::Info, "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
+                   connection->GetRole() == Role::Client ? "established" : "accepted",
+                   DescribeEndpoint(connection->LocalEndpoint()),
+                   DescribeEndpoint(connection->RemoteEndpoint()));
+        links_.push_back({connection, {}});
+    }
+
+    void Opened(Connection& connection) override
+    {
+        TakeUpWaiting(FindLink(connection)->waiting);
+        Notify(peerConnected_, connection);
+    }
+
+    void Received(Connection& connection, std::string_view document) override
+    {
+        Forward(Fetch<DocSerializer>(objects_).Load(document, connection.Format()),
+                EndpointToAddress(connection.RemoteEndpoint()));
+    }
+
+    void Ended(Connection& connection) override
+    {
+        const auto link = FindLink(connection);
+        std::vector<Parcel> waiting = std::move(link->waiting);
+        links_.erase(link);
+        TakeUpWaiting(waiting);
+        if (connection.HasOpened())
+            Notify(peerDisconnected_, connection);
+    }
+
+    /// Delivers what has waited for a connection to open, or tells the senders if it has ended instead.
+    void TakeUpWaiting(std::vector<Parcel>& waiting)
+    {
+        for (Parcel& parcel : std::exchange(waiting, {}))
+            Traverse(std::move(parcel.message), std::move(parcel.routing));
+    }
+
+    /// The gateway may be gone afterwards.
+    static void Notify(std::shared_ptr<PeerSignal> signal, const Connection& connection)
+    {
+        (*signal)(connection.Name());
+    }
+
+    std::list<Link>::iterator FindLink(const Connection& connection)
+    {
+        return std::ranges::find(links_, &connection, [](const Link& link) { return link.connection.get(); });
+    }
+
+    Link& FindLink(const TagTree& routing)
+    {
+        const Connection::Endpoint endpoint = AddressToEndpoint(routing);
+        const auto link = std::ranges::find(
+            links_, endpoint, [](const Link& candidate) { return candidate.connection->RemoteEndpoint(); });
+        if (link == links_.end())
+            ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp endpoint");
+        return *link;
+    }
+
+    /// Uses the message up unless it fails.
+    void Send(Connection& connection, TagTree& message, const TagTree& routing)
+    {
+        if (const TagTree* const slot = Find(routing, "Slot"))
+        {
+            if (Text(*slot) != "Close")
+                ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp gateway slot");
+            return connection.Close(FetchOr(message, Tag("Content") / "DiscardOutboundQueue", true));
+        }
+        const std::string_view bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
+        // Large contents aren't held longer than they have to be.
+        if (TagTree* const content = Find(message, "Content"))
+            *content = {};
+        connection.Transmit(Array<char>(bytes));
+    }
+
+    /// Tells the sender of a message about the exception being handled. An error that can't be delivered is
+    /// not answered, so that no two errors answer each other.
+    void ReportFailure(const TagTree& message, const TagTree& routing)
+    {
+        log::Write(logger_, log::Severity::Warning, "Delivery failed (TcpAddress={},TcpPort={}).",
+                   FetchOr<std::string>(routing, "TcpAddress", "[unknown]"),
+                   FetchOr<std::string>(routing, "TcpPort", "unknown"));
+        if (!HasException(message))
+            router_.Reply(SetException(Bond::CreateResponse(message)));
+    }
+
+    const ObjectTree& objects_;
+    const TagTree configuration_;
+    Router& router_;
+    const const_string name_;
+    const std::unique_ptr<log::Logger> logger_;
+    const std::shared_ptr<PeerSignal> peerConnected_ = std::make_shared<PeerSignal>();
+    const std::shared_ptr<PeerSignal> peerDisconnected_ = std::make_shared<PeerSignal>();
+
+    std::vector<std::shared_ptr<Dialer>> dialers_;
+    std::shared_ptr<Listener> listener_;
+    std::list<Link> links_;
+    ConnectionManager routerConnections_;
+};
+
+} // namespace
+
+std::unique_ptr<TcpGateway> CreateTcpGateway(const ObjectTree& objects, const TagTree& configuration,
+                                             Router& router, const const_string& name)
+{
+    return std::make_unique<TcpGatewayImpl>(objects, configuration, router, name);
+}
+
+} // namespace orvan::rt::comm::tcp

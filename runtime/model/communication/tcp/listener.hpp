@@ -1,0 +1,39 @@
+#pragma once
+
+#include "runtime/model/communication/tcp/connection.hpp"
+
+namespace orvan::rt::comm::tcp
+{
+
+/// Accepts connections for as long as there are fewer than "ConnectionsLimit". Failures don't end that.
+class Listener : public std::enable_shared_from_this<Listener>
+{
+public:
+    /// Listens at once. Raises boost::system::system_error if it can't. The settings must last until Stop.
+    Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings,
+             const TagTree& connectionSettings);
+
+    /// Begins to accept.
+    void Start();
+
+    /// Accepts no more. The connections stay.
+    void Stop();
+
+private:
+    boost::asio::awaitable<void> Accept();
+    boost::asio::awaitable<void> Serve(Connection::Socket socket, Connection::Endpoint remoteEndpoint);
+
+    const ObjectTree& objects_;
+    ConnectionOwner& owner_;
+    const TagTree& connectionSettings_;
+    const std::unique_ptr<diag::log::Logger> logger_;
+    const std::chrono::nanoseconds reacceptDelay_;
+    const std::uint32_t connectionsLimit_;
+
+    boost::asio::ip::tcp::acceptor acceptor_;
+    boost::asio::steady_timer pause_;
+    std::uint32_t connectionNumber_ = 0;
+    bool isStopped_ = false;
+};
+
+} // namespace orvan::rt::comm::tcp

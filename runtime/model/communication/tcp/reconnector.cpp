@@ -1,0 +1,45 @@
+#include "runtime/model/communication/tcp/reconnector.hpp"
+
+#include "runtime/model/data/document.hpp"
+
+#include <algorithm>
+
+namespace orvan::rt::comm::tcp
+{
+
+Reconnector::Reconnector(const TagTree& settings)
+    : firstDelay_(FetchDuration<std::chrono::duration<float>>(FindOr(settings, "Delay"))),
+      exponent_(FetchOr(settings, "Exponent", 1.5f)),
+      attemptsLeft_(FetchOptional<std::int32_t>(settings, "Attempts")),
+      delay_(firstDelay_)
+{
+}
+
+void Reconnector::Reset(std::size_t endpointCount)
+{
+    endpointCount_ = endpointCount;
+    endpoint_ = 0;
+    delay_ = firstDelay_;
+}
+
+std::optional<std::chrono::nanoseconds> Reconnector::Next()
+{
+    if (endpoint_ + 1 < endpointCount_)
+    {
+        ++endpoint_;
+        return std::chrono::nanoseconds::zero();
+    }
+    if (attemptsLeft_ && *attemptsLeft_ <= 1)
+        return std::nullopt;
+    if (attemptsLeft_)
+        --*attemptsLeft_;
+    endpoint_ = 0;
+    delay_ *= exponent_;
+    // In this order a delay that isn't a number is a long one.
+    constexpr std::chrono::duration<float> kLongest = std::chrono::hours(24);
+    constexpr std::chrono::duration<float> kShortest = kShortestDelay;
+    return std::chrono::duration_cast<std::chrono::nanoseconds>(
+        std::max(kShortest, std::min(kLongest, delay_)));
+}
+
+} // namespace orvan::rt::comm::tcp

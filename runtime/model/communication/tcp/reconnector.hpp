@@ -1,0 +1,44 @@
+#pragma once
+
+#include "runtime/bits/container/ttree/core.hpp"
+
+#include <chrono>
+#include <cstdint>
+#include <optional>
+
+namespace orvan::rt::comm::tcp
+{
+
+/// Spaces out the attempts to reach a peer that may have several endpoints.
+///
+/// When all of them have failed, it waits for the setting "Delay" times "Exponent", and that much longer
+/// after each further pass. "Attempts" bounds the passes in its whole life, and looking up the peer's name
+/// counts as one.
+class Reconnector
+{
+public:
+    /// Never less after a pass: a peer that refuses at once must not keep the process busy.
+    static constexpr std::chrono::milliseconds kShortestDelay{10};
+
+    explicit Reconnector(const TagTree& settings);
+
+    /// Starts over with the first of so many endpoints and the shortest wait.
+    void Reset(std::size_t endpointCount);
+
+    /// The position of the endpoint to try.
+    std::size_t Endpoint() const { return endpoint_; }
+
+    /// Goes on to the next endpoint. The result is how long to wait before it is tried, or nothing when the
+    /// attempts are used up.
+    std::optional<std::chrono::nanoseconds> Next();
+
+private:
+    const std::chrono::duration<float> firstDelay_;
+    const float exponent_;
+    std::optional<std::int32_t> attemptsLeft_;
+    std::chrono::duration<float> delay_;
+    std::size_t endpointCount_ = 0;
+    std::size_t endpoint_ = 0;
+};
+
+} // namespace orvan::rt::comm::tcp

@@ -1,0 +1,257 @@
+#include "runtime/model/communication/tcp/gateway.hpp"
+
+#include "runtime/bits/container/ttree/error.hpp"
+#include "tests/support/gateway.hpp"
+
+#include <boost/system/system_error.hpp>
+#include <gmock/gmock.h>
+
+namespace orvan::rt::comm::tcp
+{
+
+namespace
+{
+
+using ::testing::AllOf;
+using ::testing::Contains;
+using ::testing::ElementsAre;
+using testing::GatewayProcess;
+using ::testing::HasSubstr;
+using testing::Receiver;
+using testing::RunUntil;
+
+TagTree ServerSettings(int port = 0)
+{
+    return Tree("Acceptor{Address=127.0.0.1, Port=" + std::to_string(port) + "}, Connection=Guests");
+}
+
+TagTree ClientSettings(int port)
+{
+    return Tree("Peers{Physics{Resolver{Address=127.0.0.1, Port=" + std::to_string(port) +
+                "}, Connection=Physics{Authority=localhost, ResourceName='/'}}}");
+}
+
+/// Two processes, of which one connects to the other.
+class TcpGatewayTest : public ::testing::Test
+{
+protected:
+    TcpGatewayTest()
+    {
+        client_.router->Connect("Asker", asker_);
+        server_.Start(ServerSettings());
+        client_.Start(ClientSettings(server_.port));
+        Watch(client_, "client");
+        Watch(server_, "server");
+    }
+
+    /// Notes when connections open and end.
+    void Watch(GatewayProcess& process, const std::string& side)
+    {
+        process.gateway->PeerConnected().connect([=, this](const const_string& name)
+                                                 { events_.push_back(side + " +" + std::string(name)); });
+        process.gateway->PeerDisconnected().connect([=, this](const const_string& name)
+                                                    { events_.push_back(side + " -" + std::string(name)); });
+    }
+
+    template <typename Condition>
+    void Run(Condition condition)
+    {
+        ASSERT_TRUE(RunUntil(condition, {&client_, &server_})) << ::testing::PrintToString(log_.Take());
+    }
+
+    /// Waits for exactly these events, in any order.
+    void Expect(std::vector<std::string> events)
+    {
+        Run([&] { return events_.size() >= events.size(); });
+        EXPECT_THAT(std::exchange(events_, {}), ::testing::UnorderedElementsAreArray(events));
+    }
+
+    /// The next messages that reach a receiver.
+    std::vector<std::string> Receive(Receiver& receiver, std::size_t count)
+    {
+        std::vector<std::string> messages;
+        Run(
+            [&]
+            {
+                std::ranges::move(receiver.Take(), std::back_inserter(messages));
+                return messages.size() >= count;
+            });
+        EXPECT_EQ(messages.size(), count);
+        messages.resize(count);
+        return messages;
+    }
+
+    /// The next message that reaches the asker.
+    std::string Answer() { return Receive(asker_, 1).front(); }
+
+    testing::LogCapture log_;
+    std::vector<std::string> events_;
+    GatewayProcess server_{log_};
+    GatewayProcess client_{log_};
+    Receiver asker_;
+};
+
+std::string Routing(int port)
+{
+    return "TcpAddress=127.0.0.1, TcpPort=" + std::to_string(port);
+}
+
+} // namespace
+
+TEST_F(TcpGatewayTest, CarriesAMessageAndItsReply)
+{
+    Expect({"client +Physics", "server +Guests"});
+    client_.gateway->Post(Tree("LocalEndpoint=Asker{Slot=s}, RemoteEndpoint=Service, Content=1{a}, Token=t"),
+                          "Physics");
+    EXPECT_EQ(Answer(), "LocalEndpoint=Gate{" + Routing(server_.port) +
+                            ", Relay=Service}, RemoteEndpoint=Asker{Slot=s}, Token=t, Content=1{a}");
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content"), "Nobody");
+    client_.Poll();
+    EXPECT_THAT(server_.service.Take(), ElementsAre(HasSubstr("Token=t")));
+}
+
+TEST_F(TcpGatewayTest, KeepsMessagesUntilTheHandshakeIsDone)
+{
+    // The server's system accepts the connection, but nobody answers the request yet.
+    const auto isConnected = [&] { return Contains(HasSubstr("Connection established")); };
+    std::vector<std::string> records;
+    ASSERT_TRUE(
+        RunUntil([&] { return ::testing::Matches(isConnected())(records = log_.Take()); }, {&client_}));
+    for (const char* content : {"1", "2"})
+        client_.gateway->Post(
+            Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=" + std::string(content)), "Physics");
+    client_.Poll();
+
+    EXPECT_THAT(Receive(server_.service, 2), ElementsAre(HasSubstr("Content=1"), HasSubstr("Content=2")));
+}
+
+TEST_F(TcpGatewayTest, ReconnectsToAProcessThatStartsAgain)
+{
+    Expect({"client +Physics", "server +Guests"});
+    for (int round = 0; round < 3; ++round)
+    {
+        server_.gateway.reset();
+        Expect({"client -Physics", "server -Guests"});
+        server_.Start(ServerSettings(server_.port));
+        Watch(server_, "server");
+        Expect({"client +Physics", "server +Guests"});
+        client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content"), "Physics");
+        EXPECT_THAT(Answer(), HasSubstr("Relay=Service"));
+    }
+}
+
+TEST_F(TcpGatewayTest, ClosesAConnectionOnRequest)
+{
+    Expect({"client +Physics", "server +Guests"});
+    const std::string address = "RemoteEndpoint=Gate{Relay, Slot=Close, " + Routing(server_.port) + "}";
+    // What is queued goes out first, if that is wanted.
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=last"), "Physics");
+    client_.router->Send(Tree("LocalEndpoint=Asker, " + address + ", Content{DiscardOutboundQueue=false}"));
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=late"), "Physics");
+
+    EXPECT_THAT(Answer(), HasSubstr("connection is already closed"));
+    Expect({"client -Physics", "server -Guests", "client +Physics", "server +Guests"});
+    EXPECT_THAT(server_.service.Take(), ElementsAre(HasSubstr("Content=last")));
+}
+
+TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
+{
+    Expect({"client +Physics", "server +Guests"});
+
+    const struct
+    {
+        std::string address;
+        const char* phrase;
+    } cases[] = {
+        {"Gate{Relay=x, TcpAddress=127.0.0.1, TcpPort=1}", "invalid tcp endpoint"},
+        {"Gate{Relay=x, TcpAddress=127.0.0.1}", "path resolution failed"},
+        {"Gate{Relay=x, TcpAddress=127.0.0.1, TcpPort=65536}", "payload coercion failed"},
+        {"Gate{Relay=x, TcpAddress=localhost, TcpPort=1}", "Invalid argument"},
+        {"Gate{Relay=x, Slot=close, " + Routing(server_.port) + "}", "invalid tcp gateway slot"},
+        {"Gate", "path resolution failed"},
+    };
+
+    for (const auto& [address, phrase] : cases)
+    {
+        client_.router->Send(Tree("LocalEndpoint=Asker, Token=t, RemoteEndpoint=" + address));
+        EXPECT_THAT(Answer(),
+                    AllOf(HasSubstr("RemoteEndpoint=Asker, Token=t, Exception{"), HasSubstr(phrase)));
+
+        // Two gateways, or one with itself, don't answer each other's errors.
+        client_.router->Send(Tree("LocalEndpoint=" + address + ", RemoteEndpoint=" + address));
+        client_.router->Send(Tree("LocalEndpoint=Asker, Exception, RemoteEndpoint=" + address));
+        client_.Poll();
+        EXPECT_THAT(asker_.Take(), ElementsAre());
+    }
+}
+
+TEST_F(TcpGatewayTest, BringsErrorsBackThroughAThirdProcess)
+{
+    Expect({"client +Physics", "server +Guests"});
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Gate{Relay=x, " + Routing(1) + "}"),
+                          "Physics");
+    EXPECT_THAT(Answer(), AllOf(HasSubstr("RemoteEndpoint=Asker"), HasSubstr("invalid tcp endpoint")));
+}
+
+TEST_F(TcpGatewayTest, AcceptsNoMoreConnectionsThanAllowed)
+{
+    GatewayProcess second(log_);
+    const auto settings = "Acceptor{Address='::1', Port=0, ConnectionsLimit=1}";
+    server_.Start(Tree(settings));
+    const std::string peer = "Connection{Authority=a, ResourceName='/'}, Resolver{Address='::1', Port=" +
+                             std::to_string(server_.port) + "}";
+    client_.Start(Tree("Peers{{" + peer + "}}"));
+    Watch(client_, "first");
+    events_.clear();
+    Expect({"first +"});
+
+    second.Start(Tree("Peers{{" + peer + "}}"));
+    Watch(second, "second");
+    std::vector<std::string> records;
+    const auto count = [&](const char* text)
+    {
+        for (std::string& record : log_.Take())
+            records.push_back(std::move(record));
+        return std::ranges::count_if(records, [=](const std::string& record)
+                                     { return record.find(text) != std::string::npos; });
+    };
+    ASSERT_TRUE(RunUntil([&] { return count("Connection established") == 1; }, {&second, &server_}));
+    for (int tick = 0; tick < 10; ++tick)
+    {
+        second.Poll();
+        server_.Poll();
+    }
+    EXPECT_EQ(count("Connection accepted"), 0);
+
+    client_.gateway.reset();
+    ASSERT_TRUE(RunUntil([&] { return events_.size() == 2; }, {&second, &server_}));
+    EXPECT_EQ(count("Connection accepted"), 1);
+}
+
+TEST_F(TcpGatewayTest, MayBeDestroyedByAHandler)
+{
+    server_.gateway->PeerConnected().connect([&](const const_string&) { server_.gateway.reset(); });
+    Expect({"server +Guests", "server -Guests", "client +Physics", "client -Physics"});
+    server_.Start(ServerSettings(server_.port));
+    Expect({"client +Physics"});
+    client_.gateway->PeerDisconnected().connect([&](const const_string&) { client_.gateway.reset(); });
+    server_.gateway.reset();
+    Expect({"client -Physics"});
+    client_.Poll();
+    EXPECT_FALSE(client_.gateway);
+}
+
+TEST_F(TcpGatewayTest, RefusesSettingsThatCannotWork)
+{
+    const auto start = [&](std::string_view settings) { client_.Start(Tree(settings)); };
+    EXPECT_THROW(start("Peers{{Resolver{Address=a, Hostname=b, Port=1}}}"), bits::ttree::NavigationError);
+    EXPECT_THROW(start("Peers{{Resolver{Address=a}}}"), bits::ttree::NavigationError);
+    EXPECT_THROW(start("Peers{a}"), bits::ttree::NavigationError);
+    EXPECT_THROW(start("Acceptor{Address=localhost}"), boost::system::system_error);
+    EXPECT_THROW(start("Peers{{Resolver{Address='127.0.0.1', Port=1}}}, Acceptor{Address=127.0.0.1, Port=" +
+                       std::to_string(server_.port) + "}"),
+                 boost::system::system_error);
+    client_.Poll();
+}
+
+} // namespace orvan::rt::comm::tcp

@@ -1,0 +1,335 @@
+// The gateway against clients and servers that know nothing of it.
+
+#include "runtime/bits/network/websocket/handshake.hpp"
+#include "tests/support/gateway.hpp"
+
+#include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/read.hpp>
+#include <boost/asio/write.hpp>
+#include <boost/beast/core/buffers_to_string.hpp>
+#include <boost/beast/core/flat_buffer.hpp>
+#include <boost/beast/websocket.hpp>
+#include <gmock/gmock.h>
+
+#include <future>
+
+namespace orvan::rt::comm::tcp
+{
+
+namespace
+{
+
+namespace asio = boost::asio;
+namespace beast = boost::beast;
+namespace websocket = bits::net::websocket;
+
+using Acceptor = asio::ip::tcp::acceptor;
+using Socket = asio::ip::tcp::socket;
+using ::testing::AllOf;
+using ::testing::Contains;
+using testing::GatewayProcess;
+using ::testing::HasSubstr;
+using testing::RunUntil;
+
+using WebSocket = beast::websocket::stream<Socket>;
+
+constexpr const char* kRequest = "LocalEndpoint=Stranger, RemoteEndpoint=Service, Content{a=1}";
+
+std::string ReadMessage(WebSocket& socket)
+{
+    beast::flat_buffer buffer;
+    socket.read(buffer);
+    return beast::buffers_to_string(buffer.data());
+}
+
+void Offer(WebSocket& socket, const std::string& protocols)
+{
+    socket.set_option(beast::websocket::stream_base::decorator(
+        [=](beast::websocket::request_type& request)
+        { request.set(beast::http::field::sec_websocket_protocol, protocols); }));
+}
+
+/// A process with a service that sends back what it is asked. The strangers run on a thread of their own.
+class TcpInteroperability : public ::testing::Test
+{
+protected:
+    void Listen(const std::string& connectionSettings = "")
+    {
+        process_.Start(
+            Tree("Acceptor{Address=127.0.0.1, Port=0}, Connection=Guest{" + connectionSettings + "}"));
+    }
+
+    void Connect(int port)
+    {
+        process_.Start(Tree("Peers{{Resolver{Hostname=localhost, Service='" + std::to_string(port) +
+                            "'}, Connection=Host{Authority=host, ResourceName='/path'}}}"));
+    }
+
+    /// Lets a stranger do something with blocking calls while the process runs.
+    template <typename Action>
+    auto WhileRunning(Action action) -> decltype(action())
+    {
+        auto result = std::async(std::launch::async, action);
+        const auto isDone = [&]
+        { return result.wait_for(std::chrono::seconds(0)) == std::future_status::ready; };
+        if (!RunUntil(isDone, {&process_}))
+        {
+            ADD_FAILURE() << ::testing::PrintToString(log_.Take());
+            std::abort(); // The stranger would never return.
+        }
+        return result.get();
+    }
+
+    Socket Dial()
+    {
+        Socket socket(context_);
+        socket.connect({asio::ip::address_v4::loopback(), static_cast<std::uint16_t>(process_.port)});
+        return socket;
+    }
+
+    /// What a stranger gets for bytes that it sends at once, until the connection ends.
+    std::string Exchange(const std::string& bytes)
+    {
+        return WhileRunning(
+            [&]
+            {
+                Socket socket = Dial();
+                asio::write(socket, asio::buffer(bytes));
+                std::string received;
+                boost::system::error_code ignored;
+                asio::read(socket, asio::dynamic_buffer(received), ignored);
+                return received;
+            });
+    }
+
+    testing::LogCapture log_{diag::log::Severity::Info};
+    asio::io_context context_;
+    GatewayProcess process_{log_};
+};
+
+} // namespace
+
+TEST_F(TcpInteroperability, SpeaksTheFormatThatAClientAsksFor)
+{
+    Listen();
+
+    const struct
+    {
+        const char* offer;
+        const char* agreed;
+        DocFormat format;
+    } cases[] = {
+        {"tarsk-tbn", "tarsk-tbn", DocFormat::Binary},
+        {"tarsk-tba", "tarsk-tba", DocFormat::Archive},
+        {"tarsk-tyn", "tarsk-tyn", DocFormat::Yaml},
+        {"tarsk-txn, tarsk-tjn", "tarsk-txn", DocFormat::Xml},
+        {"chat, tarsk-tjn", "tarsk-tjn", DocFormat::Json},
+        {"chat", "", DocFormat::Binary},
+    };
+
+    for (const auto& [offer, agreed, format] : cases)
+    {
+        const auto serializer = CreateDocSerializer();
+        const std::string request(serializer->Save(Tree(kRequest), format));
+        const std::string reply = WhileRunning(
+            [&]
+            {
+                WebSocket socket(Dial());
+                Offer(socket, offer);
+                beast::websocket::response_type response;
+                socket.handshake(response, "host", "/");
+                EXPECT_EQ(response["Sec-WebSocket-Protocol"], agreed);
+                socket.text(format != DocFormat::Binary); // Both kinds of frames are the same to it.
+                socket.write(asio::buffer(request));
+                return ReadMessage(socket);
+            });
+        const TagTree message = serializer->Load(std::string_view(reply), format);
+        EXPECT_EQ(*Find(message, "RemoteEndpoint"), Tree("x=Stranger").at(0).tree) << offer;
+        EXPECT_EQ(*Find(message, "Content"), Tree("a=1")) << offer;
+    }
+}
+
+TEST_F(TcpInteroperability, AnswersControlFrames)
+{
+    Listen();
+    WhileRunning(
+        [&]
+        {
+            WebSocket socket(Dial());
+            socket.handshake("host", "/");
+            std::string pong;
+            socket.control_callback(
+                [&](beast::websocket::frame_type type, beast::string_view payload)
+                {
+                    if (type == beast::websocket::frame_type::pong)
+                        pong = payload;
+                });
+            socket.ping("hello");
+            socket.pong("unasked");
+            socket.write(asio::buffer(CreateDocSerializer()->Save(Tree(kRequest), DocFormat::Binary)));
+            ReadMessage(socket);
+            EXPECT_EQ(pong, "hello");
+            socket.close(beast::websocket::close_code::normal);
+        });
+    EXPECT_THAT(log_.Take(), ::testing::Not(Contains(HasSubstr("ERROR"))));
+}
+
+TEST_F(TcpInteroperability, EndsAConnectionThatBreaksTheRules)
+{
+    Listen("Packetizer{MaximalBuffer=1000}");
+    testing::Receiver receiver;
+    ConnectionManager connections;
+    process_.router->Connect(connections, "Receiver", receiver);
+    const std::string handshake =
+        websocket::ComposeRequest({"host", "/", websocket::MakeHandshakeKey(), {"tarsk-tbn"}});
+    const std::string document(CreateDocSerializer()->Save(
+        Tree("LocalEndpoint=Stranger, RemoteEndpoint=Receiver"), DocFormat::Binary));
+    const std::string frame = "\x82" + std::string(1, char(document.size())) + document;
+    const std::string close("\x88\x00", 2);
+
+    const struct
+    {
+        std::string frames;
+        std::string answer;
+        std::size_t delivered;
+        const char* record;
+    } cases[] = {
+        {frame + close + frame, close, 1, ""},
+        {frame + "\x80\x01x" + frame, "", 1, "continuation frames not supported"},
+        {frame + "\x02\x01x" + frame, "", 1, "fragmentation is not supported"},
+        {frame + "\x82\x7e\x03\xe8", "", 1, "buffer size limit exceeded"},
+        {"\x82\x01*" + frame, "", 0, "ERROR"},
+    };
+
+    for (const auto& [frames, answer, delivered, record] : cases)
+    {
+        const std::string received = Exchange(handshake + frames);
+        EXPECT_EQ(received.substr(received.find("\r\n\r\n") + 4), answer) << record;
+        process_.Poll();
+        EXPECT_EQ(receiver.Take().size(), delivered) << record;
+        EXPECT_THAT(log_.Take(), Contains(HasSubstr(record)));
+    }
+}
+
+TEST_F(TcpInteroperability, RefusesWhatIsNoRequest)
+{
+    Listen("Authority=host, ResourceName='/', Handshake{Timeout{Milliseconds=50}, RequestBuffer=300}");
+    const std::string key(websocket::MakeHandshakeKey());
+    const std::string valid = websocket::ComposeRequest({"host", "/", const_string::View(key), {}});
+
+    const struct
+    {
+        std::string request;
+        const char* answer;
+    } cases[] = {
+        {"EHLO\r\n", "HTTP/1.1 400 Bad Request\r\n\r\n"},
+        {websocket::ComposeRequest({"other", "/", const_string::View(key), {}}),
+         "HTTP/1.1 400 Bad Request\r\n\r\n"},
+        {websocket::ComposeRequest({"host", "/x", const_string::View(key), {}}),
+         "HTTP/1.1 400 Bad Request\r\n\r\n"},
+        {"GET /" + std::string(295, 'x'), "HTTP/1.1 413 Request Entity Too Large\r\n\r\n"},
+        {valid.substr(0, 100), ""},
+        {"", ""},
+    };
+
+    for (const auto& [request, answer] : cases)
+        EXPECT_EQ(Exchange(request), answer) << request;
+    EXPECT_THAT(log_.Take(), Contains(HasSubstr("Handshake timeout.")));
+}
+
+TEST_F(TcpInteroperability, ConnectsToAServer)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    Connect(acceptor.local_endpoint().port());
+    const auto serializer = CreateDocSerializer();
+    const std::string request(serializer->Save(Tree(kRequest), DocFormat::Json));
+    const std::string reply = WhileRunning(
+        [&]
+        {
+            WebSocket socket(acceptor.accept());
+            beast::flat_buffer buffer;
+            beast::http::request<beast::http::string_body> upgrade;
+            beast::http::read(socket.next_layer(), buffer, upgrade);
+            EXPECT_EQ(upgrade.target(), "/path");
+            EXPECT_EQ(upgrade["Host"], "host");
+            EXPECT_EQ(upgrade["Sec-WebSocket-Protocol"],
+                      "tarsk-tbn, tarsk-tba, tarsk-tyn, tarsk-txn, tarsk-tjn");
+            socket.set_option(beast::websocket::stream_base::decorator(
+                [](beast::websocket::response_type& response)
+                { response.set(beast::http::field::sec_websocket_protocol, "tarsk-tjn"); }));
+            socket.accept(upgrade);
+            socket.write(asio::buffer(request));
+            std::string message = ReadMessage(socket);
+            socket.close(beast::websocket::close_code::going_away);
+            return message;
+        });
+    EXPECT_EQ(*Find(serializer->Load(std::string_view(reply), DocFormat::Json), "Content"), Tree("a=1"));
+}
+
+TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    Connect(acceptor.local_endpoint().port());
+    const std::string document(CreateDocSerializer()->Save(Tree(kRequest), DocFormat::Binary));
+    const std::string frame = "\x82" + std::string(1, char(document.size())) + document;
+    for (const std::string answer : {"", "SSH-2.0", "HTTP/1.1 400 Bad Request\r\n\r\n", "accept", "reset"})
+    {
+        const std::string received = WhileRunning(
+            [&]
+            {
+                Socket socket = acceptor.accept();
+                websocket::ReceiveBuffer buffer(2048);
+                std::optional<websocket::UpgradeRequest> request;
+                while (!request)
+                {
+                    buffer.Commit(socket.read_some(asio::buffer(buffer.Free().data(), buffer.Free().size())));
+                    request = ReceiveRequest(buffer);
+                }
+                // The first frame comes in the same read as the head.
+                const bool accepts = answer == "accept";
+                const std::string bytes = accepts ? ComposeAcceptance(*request, "tarsk-tbn") + frame : answer;
+                asio::write(socket, asio::buffer(bytes));
+                if (answer == "reset")
+                    socket.set_option(asio::socket_base::linger(true, 0));
+                char first = 0;
+                if (accepts)
+                    asio::read(socket, asio::buffer(&first, 1));
+                return std::string(1, first);
+            });
+        EXPECT_EQ(received, answer == "accept" ? "\x82" : std::string(1, '\0'));
+    }
+}
+
+TEST_F(TcpInteroperability, OutlivesAThousandUnrulyClients)
+{
+    process_.Start(Tree("Acceptor{Address=127.0.0.1, Port=0, ReacceptDelay{Milliseconds=1}}, "
+                        "Connection{Handshake{Timeout{Milliseconds=100}}}"));
+    const std::string handshake = websocket::ComposeRequest({"host", "/", websocket::MakeHandshakeKey(), {}});
+    std::vector<Socket> stalled;
+    for (int index = 0; index < 1000; ++index)
+    {
+        Socket socket = Dial();
+        const std::string bytes[] = {"", "rubbish\r\n\r\n", handshake.substr(0, 50),
+                                     handshake + "\x82\x7f\xff\xff\xff\xff\xff\xff\xff\xff",
+                                     handshake + "\x82\x01*"};
+        asio::write(socket, asio::buffer(bytes[index % 5]));
+        if (index % 3 == 0)
+            socket.set_option(asio::socket_base::linger(true, 0));
+        if (index % 3 == 1 && stalled.size() < 300)
+            stalled.push_back(std::move(socket));
+        socket = Socket(context_);
+        if (index % 7 == 0)
+            process_.Poll();
+    }
+    const std::string reply = WhileRunning(
+        [&]
+        {
+            WebSocket socket(Dial());
+            socket.handshake("host", "/");
+            socket.write(asio::buffer(CreateDocSerializer()->Save(Tree(kRequest), DocFormat::Binary)));
+            return ReadMessage(socket);
+        });
+    EXPECT_THAT(reply, HasSubstr("Stranger"));
+}
+
+} // namespace orvan::rt::comm::tcp
