@@ -2,6 +2,7 @@
 
 #include "runtime/model/communication/queueing_gateway.hpp"
 #include "runtime/model/communication/router.hpp"
+#include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/compute.hpp"
@@ -231,6 +232,12 @@ constexpr Blueprint kBlueprints[] = {
      {
          component.KeepAndPublish(comm::CreateQueueingGateway(site.objects, Fetch<comm::Router>(site.objects),
                                                               Fetch<const_string>(site.settings)));
+     }},
+    {"Tcp Gateway", "Runtime.Communication.Tcp.Gateway", Place::AnyFramework,
+     [](Component& component, const Site& site)
+     {
+         component.KeepAndPublish(comm::tcp::CreateTcpGateway(
+             site.objects, site.settings, Fetch<comm::Router>(site.objects), "System.TcpGateway"));
      }},
 };
 

@@ -80,33 +80,34 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
             Execution{Process, Thread{Main}, Sequencer=Configuration{Ordinal=3}, Executor{Threads=2},
                       Proactor, Compute, Tbb{Threads=1}, Host},
             Filesystem{AssetsDirectory='/assets'{LocalStoreParentDirectory='/local'}},
-            Communication{Router, QueueingGateway=Gateway}})");
+            Communication{Router, QueueingGateway=Gateway, Tcp{Gateway}}})");
 
-    EXPECT_THAT(Records(),
-                ElementsAre("Process Controller setup.", "Thread Controller setup.",
-                            "Assets Directories setup.",
-                            "Assets Directories configured (AssetsDirectory=/assets, "
-                            "StoreParentDirectory=/assets, LocalStoreParentDirectory=/local).",
-                            "Sequencer setup.", "Executor setup.", "Proactor setup.", "Compute setup.",
-                            "Tbb setup.", "Host setup.", "Router setup.", "Queueing Gateway setup."));
+    EXPECT_THAT(Records(), ElementsAre("Process Controller setup.", "Thread Controller setup.",
+                                       "Assets Directories setup.",
+                                       "Assets Directories configured (AssetsDirectory=/assets, "
+                                       "StoreParentDirectory=/assets, LocalStoreParentDirectory=/local).",
+                                       "Sequencer setup.", "Executor setup.", "Proactor setup.",
+                                       "Compute setup.", "Tbb setup.", "Host setup.", "Router setup.",
+                                       "Queueing Gateway setup.", "Tcp Gateway setup."));
     EXPECT_THAT(Entries(objects_),
                 ElementsAre("Runtime.Communication.QueueingGateway", "Runtime.Communication.Router",
-                            "Runtime.Configuration", "Runtime.Diagnostics.Logging.Controller",
-                            "Runtime.Execution.Compute.Context", "Runtime.Execution.Compute.Controller",
-                            "Runtime.Execution.Compute.Device", "Runtime.Execution.Compute.Queue",
-                            "Runtime.Execution.Executor", "Runtime.Execution.Proactor",
-                            "Runtime.Execution.Sequencer", "Runtime.Execution.Tbb.Controller"));
+                            "Runtime.Communication.Tcp.Gateway", "Runtime.Configuration",
+                            "Runtime.Diagnostics.Logging.Controller", "Runtime.Execution.Compute.Context",
+                            "Runtime.Execution.Compute.Controller", "Runtime.Execution.Compute.Device",
+                            "Runtime.Execution.Compute.Queue", "Runtime.Execution.Executor",
+                            "Runtime.Execution.Proactor", "Runtime.Execution.Sequencer",
+                            "Runtime.Execution.Tbb.Controller"));
     EXPECT_EQ(Fetch<exec::Sequencer>(objects_).GetOrdinal(), 3);
     EXPECT_EQ(ToText(*Find(configuration_, Dotted("Runtime.Filesystem.AssetsDirectory"))),
               "LocalStoreParentDirectory=/local, StoreParentDirectory=/assets");
 
     peer->Deconstruct();
-    EXPECT_THAT(Records(),
-                ElementsAre("Queueing Gateway destruction.", "Router destruction.", "Host destruction.",
-                            "Tbb destruction.", "Compute destruction.", "Proactor is closed.",
-                            "Proactor destruction.", "Executor destruction.", "Sequencer destruction.",
-                            "Thread Controller destruction.", "Process Controller destruction.",
-                            "Deconstruction complete."));
+    EXPECT_THAT(Records(), ElementsAre("Tcp Gateway destruction.", "Queueing Gateway destruction.",
+                                       "Router destruction.", "Host destruction.", "Tbb destruction.",
+                                       "Compute destruction.", "Proactor is closed.", "Proactor destruction.",
+                                       "Executor destruction.", "Sequencer destruction.",
+                                       "Thread Controller destruction.", "Process Controller destruction.",
+                                       "Deconstruction complete."));
     EXPECT_EQ(Entries(objects_), before);
     peer->Deconstruct();
     EXPECT_THAT(Records(), ElementsAre());

@@ -113,6 +113,7 @@ protected:
         TagTree configuration = SeekDocument(SampleFolder() / "configuration.yaml");
         MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Exe"), "/bin/sleep");
         MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Args.Time"), 1000);
+        MergeAssign(configuration, Query("Runtime.Communication.Tcp.Gateway.Acceptor.Port"), 0);
         SaveDocument(folder_ / "configuration.yaml", configuration);
         boost::filesystem::copy_file(SampleFolder() / "bootstrap.yaml", folder_ / "bootstrap.yaml");
     }
