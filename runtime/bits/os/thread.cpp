@@ -7,7 +7,8 @@ namespace orvan::rt::bits::os
 
 std::uint32_t GetThreadId()
 {
-    return ::gettid();
+    thread_local const std::uint32_t id = ::gettid(); // A system call takes as long as writing a log record.
+    return id;
 }
 
 } // namespace orvan::rt::bits::os
