@@ -1,8 +1,7 @@
 // Starts the program in samples/runner as a process of its own.
 
-#include "runtime/bits/os/file_descriptor.hpp"
-#include "runtime/bits/os/program.hpp"
-#include "runtime/bits/os/spawn.hpp"
+#include "tests/support/runner.hpp"
+
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "tests/support/log_capture.hpp"
@@ -14,80 +13,17 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <cstdio>
-#include <sys/wait.h>
-#include <unistd.h>
 
 namespace orvan::rt
 {
 
 using ::testing::Contains;
 using ::testing::HasSubstr;
+using testing::Runner;
+using testing::SampleFolder;
 
 namespace
 {
-
-boost::filesystem::path SampleFolder()
-{
-    return bits::os::GetProgramPath().parent_path().parent_path() / "samples" / "runner";
-}
-
-/// A running process. What it and its children write to the standard error stream is read as it comes.
-class Runner
-{
-public:
-    /// Runs in a folder, which it also takes for the temporary one.
-    explicit Runner(const testing::TemporaryFolder& folder)
-    {
-        int ends[2];
-        EXPECT_EQ(::pipe(ends), 0);
-        output_ = ::fdopen(ends[0], "r");
-        const bits::os::FileDescriptor writer(ends[1]);
-        const bits::os::FileDescriptor errors(::dup(STDERR_FILENO));
-        ::dup2(writer.Get(), STDERR_FILENO);
-        const std::string temporary = "TMP=" + folder.Path().string();
-        id_ = bits::os::StartChild(
-            {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path()}, 0);
-        ::dup2(errors.Get(), STDERR_FILENO);
-    }
-
-    ~Runner() { std::fclose(output_); }
-
-    /// The lines up to one with the text, or else to the end of the process and all its children.
-    std::vector<std::string> ReadUntil(std::string_view text)
-    {
-        std::vector<std::string> lines;
-        std::string line;
-        for (int character; (character = std::fgetc(output_)) != EOF;)
-        {
-            if (character != '\n')
-            {
-                line += char(character);
-                continue;
-            }
-            lines.push_back(std::exchange(line, {}));
-            if (lines.back().find(text) != text.npos)
-                return lines;
-        }
-        return lines;
-    }
-
-    std::vector<std::string> ReadAll() { return ReadUntil("\n"); } // which is in no line
-
-    void Signal(int signal) { ::kill(id_, signal); }
-
-    /// The exit code, or the negated signal that has killed it.
-    int Wait()
-    {
-        int status = 0;
-        ::waitpid(id_, &status, 0);
-        return WIFEXITED(status) ? WEXITSTATUS(status) : -WTERMSIG(status);
-    }
-
-private:
-    std::FILE* output_ = nullptr;
-    int id_ = -1;
-};
 
 /// The components that the peer has logged something of, such as "setup".
 std::vector<std::string> Components(const std::vector<std::string>& lines, std::string_view event)

@@ -1,0 +1,73 @@
+// Sends a message to every process that its configuration connects to, and prints the first answer.
+
+#include "runtime/bits/error/error.hpp"
+#include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/model/communication/tcp/gateway.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/execution/proactor.hpp"
+#include "runtime/system/peer.hpp"
+
+#include <iostream>
+
+namespace orvan::rt
+{
+
+namespace
+{
+
+class Asker : public comm::Endpoint
+{
+public:
+    void Deliver(TagTree message, comm::Router&, const const_string&) override
+    {
+        answer = std::move(message);
+    }
+
+    std::optional<TagTree> answer;
+};
+
+void Ask(const char* bootstrapFile, const char* messageFile)
+{
+    const auto bootstrap = bits::fs::CreateFileMapping(bootstrapFile);
+    const std::unique_ptr<Framework> framework = CreateRootFramework(bootstrap->GetView());
+    framework->RegisterPeer(CreatePeer);
+    const ObjectTree& objects = framework->Objects();
+    auto& router = Fetch<comm::Router>(objects);
+    auto& proactor = Fetch<exec::Proactor>(objects);
+    auto& gateway = Fetch<comm::tcp::TcpGateway>(objects);
+
+    const TagTree message = SeekDocument(messageFile);
+    Asker asker;
+    comm::ConnectionManager connections;
+    router.Connect(connections, Fetch<const_string>(message, "LocalEndpoint"), asker);
+    gateway.PeerConnected().connect([&](const const_string& name) { gateway.Post(message, name); });
+    while (!asker.answer)
+    {
+        proactor.Poll(exec::PollMode::Blocking, 1);
+        router.Dispatch();
+    }
+    Fetch<DocSerializer>(objects).Save(std::cout, *asker.answer, DocFormat::Yaml);
+}
+
+} // namespace
+
+} // namespace orvan::rt
+
+int main(int argumentCount, char** arguments)
+{
+    if (argumentCount != 3)
+    {
+        std::cerr << "usage: ask BOOTSTRAP-DOCUMENT MESSAGE\n";
+        return 2;
+    }
+    try
+    {
+        orvan::rt::Ask(arguments[1], arguments[2]);
+        return 0;
+    }
+    catch (...)
+    {
+        std::cerr << "ask: " << orvan::rt::diag::DescribeCurrentException() << '\n';
+        return 1;
+    }
+}
