@@ -2,6 +2,7 @@
 #include "runtime/bits/container/ttree/serialization/text_format.hpp"
 #include "runtime/bits/container/ttree/serialization/xml.hpp"
 
+#include <utility>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
@@ -70,10 +71,11 @@ private:
     {
         sink_.Write('<');
         sink_.Write(name);
-        const TagTree* const attributes =
-            FindGroup(node, xml::kAttributes, "attributes subtree shall be singular");
+        const auto* const attributes = node.FindFirst(xml::kAttributes);
+        if (attributes && !node.FindUnique(xml::kAttributes))
+            ORVAN_RAISE(XmlSaveError, "attributes subtree shall be singular");
         if (attributes)
-            WriteAttributeGroup(*attributes);
+            WriteAttributeGroup(attributes->tree);
 
         const bool takesAttributes = !attributes && options_.payloadStyle == args::XmlPayloadStyle::Attribute;
         Element element{name, node.begin(), node.end(), !IsText(node), takesAttributes};
@@ -81,12 +83,15 @@ private:
         for (; element.next != element.end && IsAttribute(element, *element.next); ++element.next)
             WriteAttribute(*element.next);
         const bool hasContent = !node.payload.empty() || element.next != element.end;
+        const TagTree* elements = nullptr;
         for (auto next = element.next; next != element.end; ++next)
         {
             if (IsAttribute(element, *next))
                 WriteAttribute(*next);
-            else if (next->tag == xml::kData && !IsText(next->tree))
-                element.isBase64 = true;
+            else if (next->tag == xml::kData)
+                element.isBase64 = element.isBase64 || !IsText(next->tree);
+            else if (next->tag == xml::kElements && std::exchange(elements, &next->tree))
+                ORVAN_RAISE(XmlSaveError, "elements subtree shall be singular");
         }
         if (element.isBase64)
             sink_.Write(" orvan:dt=\"bin.base64\"");
@@ -97,8 +102,7 @@ private:
         open_.push_back(element);
         ++depth_;
         WriteText(node, element.isBase64);
-        if (const TagTree* const elements =
-                FindGroup(node, xml::kElements, "elements subtree shall be singular"))
+        if (elements)
             open_.push_back({{}, elements->begin(), elements->end()});
     }
 
@@ -133,17 +137,6 @@ private:
         sink_.Write("</");
         sink_.Write(name);
         sink_.Write('>');
-    }
-
-    /// The only child with a reserved tag, or null.
-    static const TagTree* FindGroup(const TagTree& node, std::string_view tag, const const_string& phrase)
-    {
-        if (!node.FindFirst(tag))
-            return nullptr;
-        const TagTree::Tagged* const group = node.FindUnique(tag);
-        if (!group)
-            ORVAN_RAISE(XmlSaveError, phrase);
-        return &group->tree;
     }
 
     void WriteAttributeGroup(const TagTree& attributes)
