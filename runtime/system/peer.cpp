@@ -4,6 +4,7 @@
 #include "runtime/model/communication/router.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/exception_translator.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/compute.hpp"
 #include "runtime/model/execution/executor.hpp"
@@ -206,6 +207,8 @@ void CreateTbbController(Component& component, const Site& site)
 /// In the order of construction: a component may use earlier ones, and those behind the sequencer read what
 /// it has made of the configuration. They are taken down in reverse.
 constexpr Blueprint kBlueprints[] = {
+    {"Exception Translator", nullptr, Place::RootFramework,
+     [](Component& component, const Site&) { component.Keep(diag::CreateProcessExceptionTranslator()); }},
     {"Process Controller", "Runtime.Execution.Process", Place::RootFramework,
      [](Component& component, const Site& site)
      { component.Keep(exec::CreateProcessController(site.settings)); }},

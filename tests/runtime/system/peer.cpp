@@ -82,8 +82,8 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
             Filesystem{AssetsDirectory='/assets'{LocalStoreParentDirectory='/local'}},
             Communication{Router, QueueingGateway=Gateway, Tcp{Gateway}}})");
 
-    EXPECT_THAT(Records(), ElementsAre("Process Controller setup.", "Thread Controller setup.",
-                                       "Assets Directories setup.",
+    EXPECT_THAT(Records(), ElementsAre("Exception Translator setup.", "Process Controller setup.",
+                                       "Thread Controller setup.", "Assets Directories setup.",
                                        "Assets Directories configured (AssetsDirectory=/assets, "
                                        "StoreParentDirectory=/assets, LocalStoreParentDirectory=/local).",
                                        "Sequencer setup.", "Executor setup.", "Proactor setup.",
@@ -107,7 +107,7 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
                                        "Compute destruction.", "Proactor is closed.", "Proactor destruction.",
                                        "Executor destruction.", "Sequencer destruction.",
                                        "Thread Controller destruction.", "Process Controller destruction.",
-                                       "Deconstruction complete."));
+                                       "Exception Translator destruction.", "Deconstruction complete."));
     EXPECT_EQ(Entries(objects_), before);
     peer->Deconstruct();
     EXPECT_THAT(Records(), ElementsAre());
@@ -121,7 +121,7 @@ TEST_F(PeerTest, LeavesNothingBehindWhenAComponentFails)
 
     EXPECT_EQ(create("Runtime{Execution{Proactor, Host{Peers{''}}}}"), "path resolution failed: Exe");
     EXPECT_EQ(Entries(objects_), before);
-    EXPECT_THAT(Records(), ElementsAre("Proactor setup.", "Host setup."));
+    EXPECT_THAT(Records(), ElementsAre("Exception Translator setup.", "Proactor setup.", "Host setup."));
     EXPECT_EQ(create("Runtime{Filesystem{AssetsDirectory{StoreParentDirectory, StoreParentDirectory}}}"),
               "fail to merge path: StoreParentDirectory");
 }
