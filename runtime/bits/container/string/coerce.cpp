@@ -38,15 +38,17 @@ std::string& AppendInteger(std::string& target, Integer value)
 }
 
 template <typename Integer>
-std::optional<Integer> ReadInteger(std::string_view text)
+std::optional<Integer> TakeInteger(std::string_view& text)
 {
+    const char* first = text.data();
+    const char* const end = first + text.size();
     if (std::numeric_limits<Integer>::is_signed && text.starts_with('+') && !text.starts_with("+-"))
-        text.remove_prefix(1);
+        ++first;
     Integer value;
-    const char* const end = text.data() + text.size();
-    const auto [stop, error] = std::from_chars(text.data(), end, value);
-    if (error != std::errc() || stop != end)
+    const auto [stop, error] = std::from_chars(first, end, value);
+    if (error != std::errc())
         return std::nullopt;
+    text.remove_prefix(stop - text.data());
     return value;
 }
 
@@ -120,8 +122,8 @@ bool IsDigit(char character)
     return character >= '0' && character <= '9';
 }
 
-/// Reads digits, optionally with a point among them, and an exponent.
-std::optional<float> ReadDecimal(std::string_view text)
+/// Takes digits, optionally with a point among them, and an exponent.
+std::optional<float> TakeDecimal(std::string_view& text)
 {
     const char* position = text.data();
     const char* const end = position + text.size();
@@ -157,48 +159,64 @@ std::optional<float> ReadDecimal(std::string_view text)
     }
     if (!hasDigits)
         return std::nullopt;
+    text.remove_prefix(position - text.data());
 
-    if (position == end)
+    if (text.starts_with('e') || text.starts_with('E'))
     {
-        // However many places it has, a small number is no error.
-        return exponent < 2 * kMinExponent ? 0.0f : Scale(digits, exponent);
+        std::string_view rest = text.substr(1);
+        if (const auto power = TakeInteger<int>(rest))
+        {
+            text = rest;
+            return Scale(digits, exponent + *power);
+        }
     }
-    if (*position != 'e' && *position != 'E')
-        return std::nullopt;
-    const auto power = ReadInteger<int>({position + 1, end});
-    return power ? Scale(digits, exponent + *power) : std::nullopt;
+    // However many places it has, a small number is no error.
+    return exponent < 2 * kMinExponent ? 0.0f : Scale(digits, exponent);
 }
 
-bool EqualsIgnoringCase(std::string_view text, std::string_view lower)
+/// Takes a word in letters of any case.
+bool TakeWord(std::string_view& text, std::string_view lower)
 {
-    return std::ranges::equal(text, lower, {}, [](char character) { return character | 0x20; });
+    const std::string_view word = text.substr(0, lower.size());
+    if (!std::ranges::equal(word, lower, {}, [](char character) { return character | 0x20; }))
+        return false;
+    text.remove_prefix(lower.size());
+    return true;
 }
 
-/// Reads "nan", "nan(any note)", "inf" or "infinity".
-std::optional<float> ReadNonFinite(std::string_view text)
+/// Takes "nan", "nan(any note on the same line)", "inf" or "infinity".
+std::optional<float> TakeNonFinite(std::string_view& text)
 {
-    if (EqualsIgnoringCase(text, "inf") || EqualsIgnoringCase(text, "infinity"))
+    if (TakeWord(text, "inf"))
+    {
+        TakeWord(text, "inity");
         return std::numeric_limits<float>::infinity();
-    if (!EqualsIgnoringCase(text.substr(0, 3), "nan"))
+    }
+    if (!TakeWord(text, "nan"))
         return std::nullopt;
-    const std::string_view note = text.substr(3);
-    if (!note.empty() && (note.front() != '(' || note.find(')') != note.size() - 1))
-        return std::nullopt;
+    if (text.starts_with('('))
+    {
+        const std::size_t noteEnd = text.find_first_of(")\r\n");
+        if (noteEnd == text.npos || text[noteEnd] != ')')
+            return std::nullopt;
+        text.remove_prefix(noteEnd + 1);
+    }
     return std::numeric_limits<float>::quiet_NaN();
 }
 
-std::optional<float> ReadFloat(std::string_view text)
+std::optional<float> TakeFloat(std::string_view& text)
 {
-    const bool isNegative = text.starts_with('-');
-    if (isNegative || text.starts_with('+'))
-        text.remove_prefix(1);
+    std::string_view rest = text;
+    const bool isNegative = rest.starts_with('-');
+    if (isNegative || rest.starts_with('+'))
+        rest.remove_prefix(1);
 
-    std::optional<float> value = ReadDecimal(text);
+    const bool isDecimal = !rest.empty() && (IsDigit(rest.front()) || rest.front() == '.');
+    const std::optional<float> value = isDecimal ? TakeDecimal(rest) : TakeNonFinite(rest);
     if (!value)
-        value = ReadNonFinite(text);
-    if (value && isNegative)
-        value = -*value;
-    return value;
+        return std::nullopt;
+    text = rest;
+    return isNegative ? -*value : *value;
 }
 
 std::optional<bool> ReadBool(std::string_view text)
@@ -300,14 +318,24 @@ std::string& CoerceTo(std::string& target, const char* text)
 }
 
 template <Readable Value>
+std::optional<Value> TakeNumber(std::string_view& text)
+{
+    if constexpr (std::same_as<Value, float>)
+        return TakeFloat(text);
+    else
+        return TakeInteger<Value>(text);
+}
+
+template <Readable Value>
 std::optional<Value> TryCoerce(std::string_view text)
 {
     if constexpr (std::same_as<Value, bool>)
         return ReadBool(text);
-    else if constexpr (std::same_as<Value, float>)
-        return ReadFloat(text);
     else
-        return ReadInteger<Value>(text);
+    {
+        const std::optional<Value> value = TakeNumber<Value>(text);
+        return text.empty() ? value : std::nullopt;
+    }
 }
 
 template <Readable Value>
@@ -335,6 +363,10 @@ ORVAN_READABLE(long long)
 ORVAN_READABLE(unsigned long long)
 ORVAN_READABLE(float)
 ORVAN_READABLE(bool)
+
+template std::optional<float> TakeNumber<float>(std::string_view&);
+template std::optional<int> TakeNumber<int>(std::string_view&);
+template std::optional<unsigned> TakeNumber<unsigned>(std::string_view&);
 
 bool IsSystemText(std::string_view text)
 {

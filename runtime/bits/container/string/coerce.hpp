@@ -57,6 +57,11 @@ std::optional<Value> TryCoerce(std::string_view text);
 template <Readable Value>
 Value Coerce(std::string_view text);
 
+/// Reads the number that a text begins with, as far as it goes, and takes it off the text. There are readers
+/// of float, int and unsigned. Without a number the text stays as it is.
+template <Readable Value>
+std::optional<Value> TakeNumber(std::string_view& text);
+
 template <Readable Value>
 Value CoerceOr(std::string_view text, Value fallback)
 {

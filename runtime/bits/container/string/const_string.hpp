@@ -12,20 +12,22 @@
 namespace orvan
 {
 
-/// Stable 64-bit hash of a text. Stored documents hold its values, so it must never change.
-constexpr std::uint64_t HashText(std::string_view text) noexcept
+/// Adds a value to a hash. Stored documents hold such hashes, so the result must never change.
+constexpr std::uint64_t CombineHash(std::uint64_t hash, std::uint64_t value) noexcept
 {
     constexpr std::uint64_t kMultiplier = 0xc6a4a7935bd1e995;
+    value *= kMultiplier;
+    value ^= value >> 47;
+    value *= kMultiplier;
+    return (hash ^ value) * kMultiplier + 0xe6546b64;
+}
+
+/// Stable 64-bit hash of a text, which stored documents hold too.
+constexpr std::uint64_t HashText(std::string_view text) noexcept
+{
     std::uint64_t hash = 0;
     for (const char character : text)
-    {
-        std::uint64_t mixed = static_cast<std::uint64_t>(std::int64_t{character}) * kMultiplier;
-        mixed ^= mixed >> 47;
-        mixed *= kMultiplier;
-        hash ^= mixed;
-        hash *= kMultiplier;
-        hash += 0xe6546b64;
-    }
+        hash = CombineHash(hash, static_cast<std::uint64_t>(std::int64_t{character}));
     return hash;
 }
 

@@ -14,6 +14,8 @@ namespace orvan::rt::bits::str
 namespace
 {
 
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+
 template <typename Value>
 void ExpectRefused(std::initializer_list<std::string_view> texts)
 {
@@ -54,7 +56,6 @@ TEST(Coerce, AppendsToWhatIsThere)
 
 TEST(Coerce, WritesFloatsToNinePlaces)
 {
-    constexpr float kInfinity = std::numeric_limits<float>::infinity();
     constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
     const std::pair<float, std::string_view> cases[] = {
         {0.0f, "0.0"},
@@ -122,7 +123,6 @@ TEST(Coerce, ReadsFlags)
 
 TEST(Coerce, ReadsFloats)
 {
-    constexpr float kInfinity = std::numeric_limits<float>::infinity();
     const std::pair<std::string, float> cases[] = {
         {"1.0", 1.0f},
         {"1.5", 1.5f},
@@ -184,6 +184,46 @@ TEST(Coerce, ReadsFloats)
                           "1e99999999999",
                           "1.5e-2147483648",
                           "12345678901e2147483647"});
+}
+
+TEST(Coerce, TakesNumbersOffTheFrontOfAText)
+{
+    const struct
+    {
+        std::string_view text;
+        std::optional<float> number;
+        std::string_view rest;
+    } floats[] = {
+        {"1.5 2", 1.5f, " 2"},
+        {"1.5.5", 1.5f, ".5"},
+        {"-2e1e1", -20.0f, "e1"},
+        {"3e", 3.0f, "e"},
+        {"3e+x", 3.0f, "e+x"},
+        {"5.e", 5.0f, "e"},
+        {"infinit", kInfinity, "init"},
+        {"-infinityx", -kInfinity, "x"},
+        {"+nan(\n)", {}, "+nan(\n)"},
+        {" 1", {}, " 1"},
+        {"-x", {}, "-x"},
+        {".e1", {}, ".e1"},
+        {"1e39 ", {}, "1e39 "},
+    };
+
+    for (const auto& [text, number, expectedRest] : floats)
+    {
+        std::string_view rest = text;
+        EXPECT_EQ(TakeNumber<float>(rest), number) << text;
+        EXPECT_EQ(rest, expectedRest) << text;
+    }
+
+    std::string_view integers = "+12/-3/99999999999";
+    EXPECT_EQ(TakeNumber<int>(integers), 12);
+    integers.remove_prefix(1);
+    EXPECT_EQ(TakeNumber<unsigned>(integers), std::nullopt);
+    EXPECT_EQ(TakeNumber<int>(integers), -3);
+    integers.remove_prefix(1);
+    EXPECT_EQ(TakeNumber<int>(integers), std::nullopt);
+    EXPECT_EQ(integers, "99999999999");
 }
 
 TEST(Coerce, FallsBackWithoutAnError)
