@@ -3,6 +3,7 @@
 #include "runtime/bits/container/ttree/serialization/archive.hpp"
 #include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/file_writer.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer_options.hpp"
@@ -13,9 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
-#include <istream>
 #include <map>
-#include <ostream>
 
 namespace orvan::rt
 {
@@ -130,24 +129,6 @@ struct Saver
     MemoryBuffer memory;
 };
 
-std::string ReadAll(std::istream& stream)
-{
-    if (stream.fail())
-        ORVAN_RAISE(diag::IoError, "stream read failed");
-    std::string bytes;
-    for (std::size_t size = 0;;)
-    {
-        constexpr std::size_t kFirstBlock = 4096;
-        bytes.resize(size + std::max(size, kFirstBlock));
-        size += stream.rdbuf()->sgetn(bytes.data() + size, static_cast<std::streamsize>(bytes.size() - size));
-        if (size < bytes.size())
-        {
-            bytes.resize(size);
-            return bytes;
-        }
-    }
-}
-
 class DocSerializerImpl final : public DocSerializer
 {
 public:
@@ -190,16 +171,7 @@ public:
     void Save(std::ostream& stream, const TagTree& document, DocFormat format) override
     {
         const Saver& saver = GetSaver(format);
-        const std::ostream::sentry isReady(stream);
-        bool isComplete = false;
-        if (isReady)
-        {
-            ByteSink sink(*stream.rdbuf());
-            saver.writers.toStream(sink, document);
-            isComplete = sink.Flush();
-        }
-        if (!isComplete)
-            stream.setstate(std::ios_base::badbit);
+        WriteToStream(stream, [&](ByteSink& sink) { saver.writers.toStream(sink, document); });
     }
 
     std::string_view Save(const TagTree& document, DocFormat format) override
@@ -219,7 +191,7 @@ public:
 
     TagTree Load(std::istream& stream, std::optional<DocFormat> format) override
     {
-        return Load(std::string_view(ReadAll(stream)), format);
+        return Load(std::string_view(fs::ReadAll(stream)), format);
     }
 
     TagTree Load(std::string_view bytes, std::optional<DocFormat> format) override

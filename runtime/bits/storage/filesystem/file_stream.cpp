@@ -100,4 +100,22 @@ void filebuf::flush()
         ORVAN_RAISE(diag::IoError, "file sync failed");
 }
 
+std::string ReadAll(std::istream& stream)
+{
+    if (stream.fail())
+        ORVAN_RAISE(diag::IoError, "stream read failed");
+    std::string bytes;
+    for (std::size_t size = 0;;)
+    {
+        constexpr std::size_t kFirstBlock = 4096;
+        bytes.resize(size + std::max(size, kFirstBlock));
+        size += stream.rdbuf()->sgetn(bytes.data() + size, static_cast<std::streamsize>(bytes.size() - size));
+        if (size < bytes.size())
+        {
+            bytes.resize(size);
+            return bytes;
+        }
+    }
+}
+
 } // namespace orvan::rt::bits::fs

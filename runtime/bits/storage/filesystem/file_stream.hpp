@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <fstream>
 #include <memory>
+#include <string>
 #include <string_view>
 
 namespace orvan::rt::bits::fs
@@ -86,5 +87,8 @@ public:
 using fstream = FileStream<std::fstream, std::ios_base::openmode{}>;
 using ifstream = FileStream<std::ifstream, std::ios_base::in>;
 using ofstream = FileStream<std::ofstream, std::ios_base::out>;
+
+/// What is left of any stream. Raises diag::IoError "stream read failed" for one that has failed before.
+std::string ReadAll(std::istream& stream);
 
 } // namespace orvan::rt::bits::fs

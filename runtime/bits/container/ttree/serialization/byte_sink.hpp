@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <cstring>
+#include <ostream>
 #include <streambuf>
 #include <string>
 #include <string_view>
@@ -73,6 +74,22 @@ private:
     std::size_t used_ = 0;
     char buffer_[4096];
 };
+
+/// Lets `write` write a document to a stream, which is left bad if it doesn't take all bytes.
+template <typename Write>
+void WriteToStream(std::ostream& stream, Write&& write)
+{
+    const std::ostream::sentry isReady(stream);
+    bool isComplete = false;
+    if (isReady)
+    {
+        ByteSink sink(*stream.rdbuf());
+        write(sink);
+        isComplete = sink.Flush();
+    }
+    if (!isComplete)
+        stream.setstate(std::ios_base::badbit);
+}
 
 /// Memory to write a document into.
 class MemoryBuffer final : public std::streambuf
