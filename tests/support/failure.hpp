@@ -8,7 +8,7 @@ namespace orvan::testing
 {
 
 /// What an action's error of the given class says: its phrase, and behind a colon the name, source text,
-/// query or system code that it is about. "" if there is no error.
+/// query, position or system code that it is about. "" if there is no error.
 template <typename Error, typename Action>
 std::string FailureOf(Action&& action)
 {
@@ -28,6 +28,8 @@ std::string FailureOf(Action&& action)
         append(static_cast<rt::diag::NameInfo*>(nullptr));
         append(static_cast<rt::diag::SourceInfo*>(nullptr));
         append(static_cast<rt::bits::ttree::QueryInfo*>(nullptr));
+        if (const auto* const position = boost::get_error_info<rt::diag::PositionInfo>(error))
+            text += ": " + std::to_string(*position);
         if (const auto* const code = boost::get_error_info<rt::diag::ErrorCodeInfo>(error))
             text += ": " + code->message();
         return text;
