@@ -117,7 +117,7 @@ bool IsInStack(std::uintptr_t address, const Registers registers)
            address < current->stackTop;
 }
 
-/// The destructors run on the stack that has overflown. Only the main thread's can grow.
+/// The destructors run on the stack that has overflowed. Only the main thread's can grow.
 void ExtendStack()
 {
     rlimit limit;

@@ -82,7 +82,7 @@ std::size_t CurrentWorkload()
     return static_cast<std::size_t>(threadWorkload.value_or(processWorkload.load(std::memory_order_relaxed)));
 }
 
-/// What passes at least one sink. Loggers ask here first: opening a record costs a hundred times as much.
+/// What passes at least one sink. Loggers ask here first, as opening a record only to drop it is slow.
 std::array<std::atomic<Severity>, std::size(kWorkloads)> wanted = {kDisable, kDisable, kDisable};
 
 void AppendTime(std::string& line, const boost::posix_time::ptime& time)

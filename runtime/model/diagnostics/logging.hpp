@@ -10,10 +10,7 @@
 #include <iosfwd>
 #include <memory>
 
-namespace orvan::rt::diag
-{
-
-namespace log
+namespace orvan::rt::diag::log
 {
 
 namespace args
@@ -43,7 +40,8 @@ enum class Workload
 
 /// The logging of a process: its sinks, its filters and the makers of its loggers. There is one at a time.
 ///
-/// Loggers may be created on any thread; everything else belongs to the thread that boots the process.
+/// Loggers may be made, and workloads set, on any thread. All else belongs to the thread that boots the
+/// process.
 class LoggingController
 {
 public:
@@ -87,9 +85,7 @@ std::unique_ptr<LoggingController> CreateLoggingController();
 void LogCurrentException(const std::unique_ptr<Logger>& logger,
                          diag::args::Propagation propagation = diag::args::Propagation::Suppress);
 
-} // namespace log
-
-} // namespace orvan::rt::diag
+} // namespace orvan::rt::diag::log
 
 namespace orvan::rt::bits::ttree
 {
