@@ -121,12 +121,12 @@ struct Saver
         if (!settings)
             return;
         fileBuffer = FetchOr(*settings, "FileBuffer", fileBuffer);
-        memory.bytes.reserve(FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0));
+        initialBuffer = FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0);
     }
 
     Writers writers;
     std::int64_t fileBuffer = 4096;
-    MemoryBuffer memory;
+    std::uint64_t initialBuffer = 0;
 };
 
 class DocSerializerImpl final : public DocSerializer
@@ -174,14 +174,15 @@ public:
         WriteToStream(stream, [&](ByteSink& sink) { saver.writers.toStream(sink, document); });
     }
 
-    std::string_view Save(const TagTree& document, DocFormat format) override
+    std::string Save(const TagTree& document, DocFormat format) override
     {
-        Saver& saver = GetSaver(format);
-        saver.memory.bytes.clear();
-        ByteSink sink(saver.memory);
+        const Saver& saver = GetSaver(format);
+        MemoryBuffer memory;
+        memory.bytes.reserve(saver.initialBuffer);
+        ByteSink sink(memory);
         saver.writers.toMemory(sink, document);
         sink.Flush();
-        return saver.memory.bytes;
+        return std::move(memory.bytes);
     }
 
     TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format) override
@@ -225,7 +226,10 @@ public:
     }
 
 private:
-    Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format, nullptr).first->second; }
+    const Saver& GetSaver(DocFormat format)
+    {
+        return savers_.try_emplace(format, format, nullptr).first->second;
+    }
 
     // Those that the settings name, and built-in ones for what else has been used since.
     std::map<DocFormat, Loader> loaders_;

@@ -7,6 +7,7 @@
 #include <iosfwd>
 #include <memory>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace orvan::rt
@@ -49,8 +50,7 @@ public:
     /// A stream that doesn't take all bytes is left bad.
     virtual void Save(std::ostream& stream, const TagTree& document, DocFormat format) = 0;
 
-    /// The bytes are valid until the next such call for the same format, or Setup.
-    virtual std::string_view Save(const TagTree& document, DocFormat format) = 0;
+    virtual std::string Save(const TagTree& document, DocFormat format) = 0;
 
     virtual TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format = {}) = 0;
 

@@ -1,6 +1,7 @@
 #include "runtime/bits/container/array/array.hpp"
 
 #include "runtime/bits/error/error.hpp"
+#include "runtime/bits/os/memory.hpp"
 
 #include <cstdlib>
 #include <new>
@@ -27,6 +28,7 @@ void* AllocateAligned(std::size_t count, std::size_t elementSize)
     void* const storage = std::malloc(size);
     if (!storage)
         throw std::bad_alloc();
+    os::PreferLargePages(storage, size);
     return storage;
 }
 

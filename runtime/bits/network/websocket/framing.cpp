@@ -53,7 +53,7 @@ std::uint64_t ReadBigEndian(std::span<const char> bytes)
 
 } // namespace
 
-OutboundFrame::OutboundFrame(Opcode opcode, Array<char> payload, const std::optional<MaskingKey>& key)
+OutboundFrame::OutboundFrame(Opcode opcode, std::string payload, const std::optional<MaskingKey>& key)
     : payload_(std::move(payload))
 {
     const std::size_t size = payload_.size();
@@ -68,7 +68,7 @@ OutboundFrame::OutboundFrame(Opcode opcode, Array<char> payload, const std::opti
     if (key)
     {
         next = std::ranges::copy(*key, next).out;
-        ApplyMask({payload_.data(), size}, *key);
+        ApplyMask(payload_, *key);
     }
     headerSize_ = static_cast<std::size_t>(next - header_.data());
 }
@@ -82,6 +82,10 @@ Packetizer::Packetizer(ReceiveBuffer buffer, const Limits& limits)
 std::span<char> Packetizer::GetStreamBuffer()
 {
     const std::size_t received = buffer_.Received().size();
+    // What a large frame has taken isn't kept for the next one.
+    constexpr std::size_t kLargestKept = std::size_t{4} << 20;
+    if (received == 0 && buffer_.Capacity() > kLargestKept)
+        buffer_ = ReceiveBuffer(limits_.initialBuffer);
     const std::size_t room = std::max<std::size_t>(limits_.minimalBuffer, 1);
     buffer_.Reserve(expectedSize_ > 0 ? expectedSize_ : received + room);
     return buffer_.Free();

@@ -5,6 +5,7 @@
 #include <array>
 #include <cstdint>
 #include <optional>
+#include <string>
 #include <string_view>
 
 namespace orvan::rt::bits::net::websocket
@@ -26,17 +27,17 @@ using MaskingKey = std::array<char, 4>;
 class OutboundFrame
 {
 public:
-    OutboundFrame(Opcode opcode, Array<char> payload, const std::optional<MaskingKey>& key = std::nullopt);
+    OutboundFrame(Opcode opcode, std::string payload, const std::optional<MaskingKey>& key = std::nullopt);
 
     /// The bytes to send: these, and the payload behind them.
     std::string_view Header() const { return {header_.data(), headerSize_}; }
 
-    std::string_view Payload() const { return {payload_.data(), payload_.size()}; }
+    std::string_view Payload() const { return payload_; }
 
 private:
     std::array<char, 14> header_;
     std::size_t headerSize_;
-    Array<char> payload_;
+    std::string payload_;
 };
 
 /// A received frame. The packetizer holds its payload until the next call of GetStreamBuffer.

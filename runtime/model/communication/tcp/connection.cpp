@@ -1,6 +1,5 @@
 #include "runtime/model/communication/tcp/connection.hpp"
 
-#include "runtime/bits/os/random.hpp"
 #include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/socket_options.hpp"
@@ -10,9 +9,9 @@
 #include <boost/asio/co_spawn.hpp>
 #include <boost/asio/detached.hpp>
 #include <boost/asio/use_awaitable.hpp>
-#include <boost/asio/write.hpp>
 
 #include <algorithm>
+#include <bit>
 
 namespace orvan::rt::comm::tcp
 {
@@ -49,6 +48,25 @@ const Subprotocol* FindSubprotocol(const const_string& name)
     return found == std::end(kSubprotocols) ? nullptr : found;
 }
 
+using Buffers = std::array<asio::const_buffer, 2>;
+
+Buffers BuffersOf(std::string_view first, std::string_view second = {})
+{
+    return {asio::buffer(first), asio::buffer(second)};
+}
+
+/// What is left of bytes of which the first have been sent.
+Buffers Rest(Buffers buffers, std::size_t sentSize)
+{
+    for (asio::const_buffer& buffer : buffers)
+    {
+        const std::size_t size = std::min(sentSize, buffer.size());
+        buffer += size;
+        sentSize -= size;
+    }
+    return buffers;
+}
+
 constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 
 } // namespace
@@ -78,7 +96,7 @@ Connection::Endpoint Connection::LocalEndpoint() const
     return socket_.local_endpoint(ignored);
 }
 
-void Connection::Transmit(Array<char> document)
+void Connection::Transmit(std::string document)
 {
     if (hasSentClose_)
         ORVAN_RAISE(diag::LogicError, "connection is already closed");
@@ -138,6 +156,7 @@ asio::awaitable<void> Connection::EndAfterFailure(asio::awaitable<void> work)
 
 asio::awaitable<void> Connection::Live()
 {
+    socket_.non_blocking(true);
     SetupIoObject(socket_, FindOr(settings_, "Socket"));
     owner_->Added(shared_from_this());
     LimitHandshake();
@@ -179,7 +198,7 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsClient()
     for (const Subprotocol& subprotocol : kSubprotocols)
         request.protocols.push_back(subprotocol.name);
     const std::string text = ComposeRequest(request);
-    co_await Write("Handshake request", text);
+    co_await Write("Handshake request", BuffersOf(text));
 
     ReceiveBuffer buffer(FetchOr<std::uint32_t>(settings_, Tag("Handshake") / "ResponseBuffer", 2048));
     std::optional<const_string> protocol;
@@ -217,7 +236,7 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
     if (refusal)
     {
         const std::string text = websocket::ComposeRefusal(*refusal);
-        co_await Write("Handshake error response", text);
+        co_await Write("Handshake error response", BuffersOf(text));
         throw ConnectionEnded();
     }
 
@@ -232,7 +251,7 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
         }
     }
     const std::string text = ComposeAcceptance(*request, protocol);
-    co_await Write("Handshake response", text);
+    co_await Write("Handshake response", BuffersOf(text));
     co_return buffer;
 }
 
@@ -287,18 +306,28 @@ void Connection::Consume(const Frame& frame)
         hasReceivedClose_ = true;
         return;
     case Opcode::Ping:
-        return Enqueue(Opcode::Pong, Array<char>(frame.payload));
+        return Enqueue(Opcode::Pong, std::string(frame.payload));
     case Opcode::Pong:
         return;
     }
 }
 
-void Connection::Enqueue(Opcode opcode, Array<char> payload)
+void Connection::Enqueue(Opcode opcode, std::string payload)
 {
     std::optional<websocket::MaskingKey> key;
     if (role_ == Role::Client)
-        bits::os::FillRandom(key.emplace().data(), sizeof(websocket::MaskingKey));
-    outbound_.emplace_back(opcode, std::move(payload), key);
+        key = std::bit_cast<websocket::MaskingKey>(std::uint32_t(maskingKeys_()));
+    PendingFrame pending{OutboundFrame(opcode, std::move(payload), key), 0};
+    if (!isSending_)
+    {
+        // Most frames fit into the socket, which saves a round through the loop. An error comes again there.
+        const Buffers buffers = BuffersOf(pending.frame.Header(), pending.frame.Payload());
+        boost::system::error_code ignored;
+        pending.sentSize = socket_.write_some(buffers, ignored);
+        if (pending.sentSize == asio::buffer_size(buffers))
+            return;
+    }
+    outbound_.push_back(std::move(pending));
     if (isSending_)
         return;
     isSending_ = true;
@@ -310,9 +339,10 @@ asio::awaitable<void> Connection::SendFrames()
 {
     while (!outbound_.empty())
     {
-        const OutboundFrame frame = std::move(outbound_.front());
+        const PendingFrame pending = std::move(outbound_.front());
         outbound_.pop_front();
-        co_await Write("Frame send", frame.Header(), frame.Payload());
+        co_await Write("Frame send",
+                       Rest(BuffersOf(pending.frame.Header(), pending.frame.Payload()), pending.sentSize));
     }
     isSending_ = false;
     if (hasSentClose_ && hasReceivedClose_)
@@ -332,18 +362,13 @@ asio::awaitable<std::size_t> Connection::Read(const char* operation, std::span<c
     }
 }
 
-/// Writes everything, also when it takes several attempts.
-asio::awaitable<void> Connection::Write(const char* operation, std::string_view header,
-                                        std::string_view payload)
+asio::awaitable<void> Connection::Write(const char* operation, Buffers buffers)
 {
-    while (!header.empty() || !payload.empty())
+    while (asio::buffer_size(buffers) > 0)
     {
-        const std::array buffers{asio::buffer(header), asio::buffer(payload)};
-        const auto [error, count] = co_await asio::async_write(socket_, buffers, kAwaitable);
+        const auto [error, count] = co_await socket_.async_write_some(buffers, kAwaitable);
         Judge(operation, error);
-        const std::size_t headerCount = std::min(count, header.size());
-        header.remove_prefix(headerCount);
-        payload.remove_prefix(count - headerCount);
+        buffers = Rest(buffers, count);
     }
 }
 

@@ -10,10 +10,13 @@
 #include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include <array>
 #include <deque>
 #include <memory>
 #include <optional>
+#include <random>
 #include <span>
+#include <string>
 #include <string_view>
 
 namespace orvan::rt::comm::tcp
@@ -77,7 +80,7 @@ public:
 
     /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
     /// Close.
-    void Transmit(Array<char> document);
+    void Transmit(std::string document);
 
     /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends
     /// when the other side has answered.
@@ -91,7 +94,17 @@ private:
     using Opcode = bits::net::websocket::Opcode;
     using OutboundFrame = bits::net::websocket::OutboundFrame;
     using ReceiveBuffer = bits::net::websocket::ReceiveBuffer;
+
+    struct PendingFrame
+    {
+        OutboundFrame frame;
+        std::size_t sentSize;
+    };
+
     using UpgradeRequest = bits::net::websocket::UpgradeRequest;
+
+    /// Bytes that stand in two places and are sent as one.
+    using Buffers = std::array<boost::asio::const_buffer, 2>;
 
     boost::asio::awaitable<void> EndAfterFailure(boost::asio::awaitable<void> work);
     boost::asio::awaitable<void> Live();
@@ -101,13 +114,12 @@ private:
     boost::asio::awaitable<void> SendFrames();
 
     boost::asio::awaitable<std::size_t> Read(const char* operation, std::span<char> target);
-    boost::asio::awaitable<void> Write(const char* operation, std::string_view header,
-                                       std::string_view payload = {});
+    boost::asio::awaitable<void> Write(const char* operation, Buffers bytes);
     void Judge(const char* operation, const boost::system::error_code& error) const;
 
     bool IsWelcome(const UpgradeRequest& request) const;
     void Consume(const Frame& frame);
-    void Enqueue(Opcode opcode, Array<char> payload);
+    void Enqueue(Opcode opcode, std::string payload);
     void LimitHandshake();
     std::chrono::steady_clock::time_point Deadline() const;
 
@@ -120,10 +132,12 @@ private:
 
     Socket socket_;
     boost::asio::steady_timer timer_;
+    std::mt19937 maskingKeys_{std::random_device()()};
     std::optional<bits::net::websocket::Packetizer> packetizer_;
     DocFormat format_ = DocFormat::Binary;
 
-    std::deque<OutboundFrame> outbound_;
+    /// What the socket hasn't taken at once.
+    std::deque<PendingFrame> outbound_;
     bool isSending_ = false;
     bool hasOpened_ = false;
     bool hasSentClose_ = false;

@@ -192,11 +192,11 @@ private:
                 ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp gateway slot");
             return connection.Close(FetchOr(message, Tag("Content") / "DiscardOutboundQueue", true));
         }
-        const std::string_view bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
+        std::string bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
         // Large contents aren't held longer than they have to be.
         if (TagTree* const content = Find(message, "Content"))
             *content = {};
-        connection.Transmit(Array<char>(bytes));
+        connection.Transmit(std::move(bytes));
     }
 
     /// Tells the sender of a message about the exception being handled. An error that can't be delivered is

@@ -64,8 +64,8 @@ TEST(WebSocketFraming, WritesTheLengthInTheShortestForm)
 
     for (const auto& [size, header] : cases)
     {
-        EXPECT_EQ(OutboundFrame(Opcode::Binary, Array<char>(size, 'x')).Header(), header);
-        const OutboundFrame masked(Opcode::Binary, Array<char>(size, 'x'), kKey);
+        EXPECT_EQ(OutboundFrame(Opcode::Binary, std::string(size, 'x')).Header(), header);
+        const OutboundFrame masked(Opcode::Binary, std::string(size, 'x'), kKey);
         EXPECT_EQ(masked.Header().size(), header.size() + 4);
         Packetizer packetizer = MakePacketizer();
         EXPECT_EQ(Feed(packetizer, BytesOf(masked), 100000), std::vector{std::string(size, 'x')});
@@ -75,7 +75,7 @@ TEST(WebSocketFraming, WritesTheLengthInTheShortestForm)
 TEST(WebSocketFraming, AgreesWithTheExampleOfTheStandard)
 {
     const std::string bytes = "\x81\x85\x37\xfa\x21\x3d\x7f\x9f\x4d\x51\x58";
-    EXPECT_EQ(BytesOf(OutboundFrame(Opcode::Text, Array<char>("Hello"), kKey)), bytes);
+    EXPECT_EQ(BytesOf(OutboundFrame(Opcode::Text, "Hello", kKey)), bytes);
 
     Packetizer packetizer = MakePacketizer();
     std::ranges::copy(bytes, packetizer.GetStreamBuffer().begin());
@@ -96,7 +96,7 @@ TEST(WebSocketFraming, FindsFramesHoweverTheyAreCutIntoReads)
         std::string payload(size, '\0');
         std::generate(payload.begin(), payload.end(), [next = size]() mutable { return char(next++ * 7); });
         payloads.push_back(payload);
-        bytes += BytesOf(OutboundFrame(Opcode::Binary, Array<char>(payload), kKey));
+        bytes += BytesOf(OutboundFrame(Opcode::Binary, payload, kKey));
     }
     for (const std::size_t step : {1, 5, 1000, 1000000})
     {
@@ -108,7 +108,7 @@ TEST(WebSocketFraming, FindsFramesHoweverTheyAreCutIntoReads)
 TEST(WebSocketFraming, TakesFramesUpToTheMaximalBuffer)
 {
     const auto frame = [](std::size_t size)
-    { return BytesOf(OutboundFrame(Opcode::Binary, Array<char>(size, 'x'))); };
+    { return BytesOf(OutboundFrame(Opcode::Binary, std::string(size, 'x'))); };
     Packetizer packetizer = MakePacketizer(1000);
     EXPECT_EQ(Feed(packetizer, frame(996), 10).size(), 1u);
     EXPECT_THROW(Feed(packetizer, frame(997).substr(0, 4), 4), FramingError);

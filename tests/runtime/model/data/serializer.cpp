@@ -104,7 +104,7 @@ TEST(DocSerializer, AnyDocumentSurvivesEveryFormat)
     for (const DocFormat format : kFormats)
     {
         SCOPED_TRACE(CoerceDocExtension(format));
-        EXPECT_EQ(serializer->Load(serializer->Save(document, format), format), document);
+        EXPECT_EQ(serializer->Load(std::string_view(serializer->Save(document, format)), format), document);
 
         std::stringstream stream;
         serializer->Save(stream, document, format);
@@ -125,16 +125,6 @@ TEST(DocSerializer, NothingIsAnEmptyDocument)
     EXPECT_EQ(serializer->Load(std::string_view()), TagTree());
     EXPECT_EQ(serializer->Load(stream), TagTree());
     EXPECT_EQ(serializer->Load(folder.Write("file.json", "")), TagTree());
-}
-
-TEST(DocSerializer, AViewLivesUntilTheNextSaveInItsFormat)
-{
-    const auto serializer = CreateDocSerializer();
-    const std::string_view binary = serializer->Save(Tree("a"), DocFormat::Binary);
-    serializer->Save(Tree("b"), DocFormat::Json);
-    SavedToStream(*serializer, Tree("c"), DocFormat::Binary);
-    EXPECT_EQ(binary, "(a)");
-    EXPECT_EQ(serializer->Save(Tree("d"), DocFormat::Binary), "(d)");
 }
 
 TEST(DocSerializer, AFailedSaveLeavesTheOldFile)
@@ -282,7 +272,8 @@ TEST(DocSerializer, ReadsWithTheConfiguredOptions)
     };
     const auto loadRefusal = [&](const TagTree& document, DocFormat format)
     {
-        const std::string refusal = RefusalOf([&] { serializer->Load(serializer->Save(document, format)); });
+        const std::string refusal =
+            RefusalOf([&] { serializer->Load(std::string_view(serializer->Save(document, format))); });
         return refusal.substr(0, refusal.find(','));
     };
     const TagTree wide = Tree("a, b, c, d");
@@ -295,7 +286,7 @@ TEST(DocSerializer, ReadsWithTheConfiguredOptions)
         setUp("DepthLimit=2, NodeNumberLimit=0");
         EXPECT_EQ(loadRefusal(deep, format), "depth limit exceeded");
         setUp("DepthLimit=-2, NodeNumberLimit=''");
-        EXPECT_EQ(serializer->Load(serializer->Save(deep, format)), deep);
+        EXPECT_EQ(serializer->Load(std::string_view(serializer->Save(deep, format))), deep);
     }
 
     const std::string_view text = "<?a b?><r x='1'> <e> f </e><e>g</e>h</r>";
@@ -319,9 +310,8 @@ TEST(DocSerializer, BuiltInOptionsReadWhatConfiguredSaversWrite)
     {
         const TagTree document(Array<char>(size, 'x'));
         const std::string framed = SavedToStream(*configured, document, DocFormat::Archive);
-        for (const std::string_view archive :
-             {configured->Save(document, DocFormat::Archive), std::string_view(framed)})
-            EXPECT_TRUE(builtIn->Load(archive) == document) << size;
+        for (const std::string& archive : {configured->Save(document, DocFormat::Archive), framed})
+            EXPECT_TRUE(builtIn->Load(std::string_view(archive)) == document) << size;
     }
 }
 

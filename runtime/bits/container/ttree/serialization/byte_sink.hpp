@@ -1,5 +1,7 @@
 #pragma once
 
+#include "runtime/bits/os/memory.hpp"
+
 #include <cstdint>
 #include <cstring>
 #include <ostream>
@@ -106,6 +108,13 @@ protected:
 
     std::streamsize xsputn(const char* text, std::streamsize size) override
     {
+        // Room for what follows a large payload, or else that would be copied for the sake of a few bytes.
+        const std::size_t needed = bytes.size() + static_cast<std::size_t>(size);
+        if (needed > bytes.capacity())
+        {
+            bytes.reserve(needed + needed / 8);
+            os::PreferLargePages(bytes.data(), bytes.capacity());
+        }
         bytes.append(text, static_cast<std::size_t>(size));
         return size;
     }
