@@ -127,9 +127,15 @@ void Connection::Shutdown()
     socket_.close(error);
     timer_.cancel();
     outbound_.clear();
+    Report(owner, &ConnectionOwner::Ended);
+}
+
+/// What a listener of the owner throws is no failure of the connection.
+void Connection::Report(ConnectionOwner& owner, void (ConnectionOwner::*event)(Connection&))
+{
     try
     {
-        owner.Ended(*this);
+        (owner.*event)(*this);
     }
     catch (...)
     {
@@ -156,9 +162,9 @@ asio::awaitable<void> Connection::EndAfterFailure(asio::awaitable<void> work)
 
 asio::awaitable<void> Connection::Live()
 {
+    owner_->Added(shared_from_this());
     socket_.non_blocking(true);
     SetupIoObject(socket_, FindOr(settings_, "Socket"));
-    owner_->Added(shared_from_this());
     LimitHandshake();
     ReceiveBuffer buffer(0);
     if (role_ == Role::Client)
@@ -175,7 +181,7 @@ asio::awaitable<void> Connection::Live()
     limits.maximalBuffer = FetchOr(settings, "MaximalBuffer", limits.maximalBuffer);
     packetizer_.emplace(std::move(buffer), limits);
 
-    owner_->Opened(*this);
+    Report(*owner_, &ConnectionOwner::Opened);
     co_await ReceiveFrames();
 
     // The answer goes out behind the frame that is being sent, and then the connection ends. A side that
@@ -317,32 +323,33 @@ void Connection::Enqueue(Opcode opcode, std::string payload)
     std::optional<websocket::MaskingKey> key;
     if (role_ == Role::Client)
         key = std::bit_cast<websocket::MaskingKey>(std::uint32_t(maskingKeys_()));
-    PendingFrame pending{OutboundFrame(opcode, std::move(payload), key), 0};
-    if (!isSending_)
-    {
-        // Most frames fit into the socket, which saves a round through the loop. An error comes again there.
-        const Buffers buffers = BuffersOf(pending.frame.Header(), pending.frame.Payload());
-        boost::system::error_code ignored;
-        pending.sentSize = socket_.write_some(buffers, ignored);
-        if (pending.sentSize == asio::buffer_size(buffers))
-            return;
-    }
-    outbound_.push_back(std::move(pending));
+    OutboundFrame frame(opcode, std::move(payload), key);
     if (isSending_)
+    {
+        outbound_.push_back(std::move(frame));
+        return;
+    }
+    // Most frames fit into the socket, which saves a round through the loop. An error comes again there.
+    const Buffers buffers = BuffersOf(frame.Header(), frame.Payload());
+    boost::system::error_code ignored;
+    const std::size_t sentSize = socket_.write_some(buffers, ignored);
+    if (sentSize == asio::buffer_size(buffers))
         return;
     isSending_ = true;
-    const auto send = [self = shared_from_this()] { return self->EndAfterFailure(self->SendFrames()); };
-    co_spawn(socket_.get_executor(), send, asio::detached);
+    auto send = [self = shared_from_this(), frame = std::move(frame), sentSize]() mutable
+    { return self->EndAfterFailure(self->SendFrames(std::move(frame), sentSize)); };
+    co_spawn(socket_.get_executor(), std::move(send), asio::detached);
 }
 
-asio::awaitable<void> Connection::SendFrames()
+/// Sends the rest of a frame, and all that are queued meanwhile.
+asio::awaitable<void> Connection::SendFrames(OutboundFrame frame, std::size_t sentSize)
 {
+    co_await Write("Frame send", Rest(BuffersOf(frame.Header(), frame.Payload()), sentSize));
     while (!outbound_.empty())
     {
-        const PendingFrame pending = std::move(outbound_.front());
+        frame = std::move(outbound_.front());
         outbound_.pop_front();
-        co_await Write("Frame send",
-                       Rest(BuffersOf(pending.frame.Header(), pending.frame.Payload()), pending.sentSize));
+        co_await Write("Frame send", BuffersOf(frame.Header(), frame.Payload()));
     }
     isSending_ = false;
     if (hasSentClose_ && hasReceivedClose_)

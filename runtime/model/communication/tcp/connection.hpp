@@ -95,26 +95,19 @@ private:
     using OutboundFrame = bits::net::websocket::OutboundFrame;
     using ReceiveBuffer = bits::net::websocket::ReceiveBuffer;
 
-    struct PendingFrame
-    {
-        OutboundFrame frame;
-        std::size_t sentSize;
-    };
-
     using UpgradeRequest = bits::net::websocket::UpgradeRequest;
-
-    /// Bytes that stand in two places and are sent as one.
-    using Buffers = std::array<boost::asio::const_buffer, 2>;
 
     boost::asio::awaitable<void> EndAfterFailure(boost::asio::awaitable<void> work);
     boost::asio::awaitable<void> Live();
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsClient();
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsServer();
     boost::asio::awaitable<void> ReceiveFrames();
-    boost::asio::awaitable<void> SendFrames();
+    boost::asio::awaitable<void> SendFrames(OutboundFrame frame, std::size_t sentSize);
 
     boost::asio::awaitable<std::size_t> Read(const char* operation, std::span<char> target);
-    boost::asio::awaitable<void> Write(const char* operation, Buffers bytes);
+    boost::asio::awaitable<void> Write(const char* operation,
+                                       std::array<boost::asio::const_buffer, 2> buffers);
+    void Report(ConnectionOwner& owner, void (ConnectionOwner::*event)(Connection&));
     void Judge(const char* operation, const boost::system::error_code& error) const;
 
     bool IsWelcome(const UpgradeRequest& request) const;
@@ -136,8 +129,7 @@ private:
     std::optional<bits::net::websocket::Packetizer> packetizer_;
     DocFormat format_ = DocFormat::Binary;
 
-    /// What the socket hasn't taken at once.
-    std::deque<PendingFrame> outbound_;
+    std::deque<OutboundFrame> outbound_; ///< behind the one that is being sent
     bool isSending_ = false;
     bool hasOpened_ = false;
     bool hasSentClose_ = false;

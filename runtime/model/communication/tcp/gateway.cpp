@@ -148,6 +148,8 @@ private:
     void Ended(Connection& connection) override
     {
         const auto link = FindLink(connection);
+        if (link == links_.end())
+            return;
         std::vector<Parcel> waiting = std::move(link->waiting);
         links_.erase(link);
         TakeUpWaiting(waiting);

@@ -108,9 +108,16 @@ asio::awaitable<void> Listener::Serve(Connection::Socket socket, Connection::End
 {
     const auto self = shared_from_this();
     ++connectionNumber_;
-    const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_, Role::Server,
-                                                         std::move(socket), remoteEndpoint);
-    co_await connection->Run();
+    try
+    {
+        const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
+                                                             Role::Server, std::move(socket), remoteEndpoint);
+        co_await connection->Run();
+    }
+    catch (...)
+    {
+        LogCurrentException(logger_);
+    }
     --connectionNumber_;
     pause_.cancel();
 }

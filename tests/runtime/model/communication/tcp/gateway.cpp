@@ -154,6 +154,22 @@ TEST_F(TcpGatewayTest, ClosesAConnectionOnRequest)
     EXPECT_THAT(server_.service.Take(), ElementsAre(HasSubstr("Content=last")));
 }
 
+TEST_F(TcpGatewayTest, FinishesTheFrameThatItIsSendingBeforeItCloses)
+{
+    Expect({"client +Physics", "server +Guests"});
+    TagTree message = Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content");
+    message.FindUnique("Content")->tree.payload = Array<char>(8'000'000, 'x');
+    client_.gateway->Post(std::move(message), "Physics");
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=dropped"), "Physics");
+    client_.router->Send(
+        Tree("LocalEndpoint=Asker, RemoteEndpoint=Gate{Relay, Slot=Close, " + Routing(server_.port) + "}"));
+    Expect({"client -Physics", "server -Guests", "client +Physics", "server +Guests"});
+    const std::vector<std::string> messages = server_.service.Take();
+    ASSERT_FALSE(messages.empty());
+    EXPECT_GT(messages.front().size(), 8'000'000u);
+    EXPECT_FALSE(::testing::Matches(Contains(HasSubstr("dropped")))(messages));
+}
+
 TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
 {
     Expect({"client +Physics", "server +Guests"});

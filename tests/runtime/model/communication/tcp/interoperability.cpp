@@ -12,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <future>
+#include <sys/resource.h>
 
 namespace orvan::rt::comm::tcp
 {
@@ -298,6 +299,21 @@ TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
             });
         EXPECT_EQ(received, answer == "accept" ? "\x82" : std::string(1, '\0'));
     }
+}
+
+TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
+{
+    Listen();
+    const Socket socket = Dial();
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    const rlimit none{0, limit.rlim_max};
+    ::setrlimit(RLIMIT_NOFILE, &none);
+    const auto hasRecord = [this](const char* text)
+    { return ::testing::Matches(Contains(HasSubstr(text)))(log_.Take()); };
+    EXPECT_TRUE(RunUntil([&] { return hasRecord("Connection is not accepted"); }, {&process_}));
+    ::setrlimit(RLIMIT_NOFILE, &limit);
+    EXPECT_TRUE(RunUntil([&] { return hasRecord("Connection accepted"); }, {&process_}));
 }
 
 TEST_F(TcpInteroperability, OutlivesAThousandUnrulyClients)
