@@ -1,5 +1,6 @@
 #include "runtime/model/communication/endpoint.hpp"
 
+#include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/data/document.hpp"
 
@@ -34,8 +35,19 @@ void Duplex::Transmit(TagTree message)
 
 void Relay::Receive(TagTree message)
 {
-    TagTree beyond = std::move(Resolve(message, Tag("RemoteEndpoint") / "Relay"));
     TagTree& address = Resolve(message, "RemoteEndpoint");
+    TagTree beyond;
+    try
+    {
+        beyond = std::move(Resolve(address, "Relay"));
+    }
+    catch (const bits::ttree::NavigationError&)
+    {
+        // Any peer can send one that leads no further.
+        if (!HasException(message))
+            Peer().Reply(SetException(Bond::CreateResponse(message)));
+        return;
+    }
     Erase(address, "Relay");
     TagTree routing = std::exchange(address, std::move(beyond));
     Traverse(std::move(message), std::move(routing));

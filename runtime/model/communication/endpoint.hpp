@@ -38,7 +38,8 @@ public:
 class Relay : public Bond
 {
 public:
-    /// Takes the relay's own address off a message and lets it traverse the link.
+    /// Takes the relay's own address off a message and lets it traverse the link. Tells the sender if there
+    /// is no address beyond.
     void Receive(TagTree message) override;
 
     /// A reply to what is behind the link, without the relay's own address.

@@ -1,6 +1,8 @@
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/communication/queueing_gateway.hpp"
 #include "runtime/model/communication/switch.hpp"
+#include "runtime/model/data/document.hpp"
 #include "tests/support/router.hpp"
 
 #include <gmock/gmock.h>
@@ -50,9 +52,13 @@ TEST_F(RelayTest, WrapsAndUnwrapsTheReceiver)
     EXPECT_THROW(gateway_->Route(Tree("LocalEndpoint=A"), TagTree()), bits::ttree::NavigationError);
     EXPECT_THROW(gateway_->Route(Tree("LocalEndpoint=A, RemoteEndpoint=B"), Tree("Relay")),
                  bits::ttree::NavigationError);
-    process_.Send("LocalEndpoint=A, RemoteEndpoint=Gate");
-    EXPECT_THROW(process_.router->Dispatch(), bits::ttree::NavigationError);
+
+    // A message that leads no further is refused, and its sender is behind the other relay.
+    process_.Send("LocalEndpoint=Second{Relay=A}, RemoteEndpoint=Gate");
     EXPECT_EQ(Dequeue(*gateway_), "");
+    const TagTree refusal = second->Dequeue();
+    EXPECT_EQ(Fetch<const_string>(refusal, "RemoteEndpoint"), "A");
+    EXPECT_TRUE(HasException(refusal));
 }
 
 TEST_F(RelayTest, WrapsTheSenderSoThatRepliesComeBack)

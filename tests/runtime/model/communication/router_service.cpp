@@ -299,15 +299,8 @@ TEST(Crossing, NoMessageKeepsTheRouterBusy)
         for (int count = 0; process.router->Status() != idle; ++count)
         {
             ASSERT_LT(count, 100'000) << ToText(MessageMixer(seed).Mix());
-            try
-            {
-                process.router->Dispatch(1);
-                queue->Dispatch();
-            }
-            catch (const bits::ttree::NavigationError&)
-            {
-                // A relay refuses what has no address beyond it.
-            }
+            process.router->Dispatch(1);
+            queue->Dispatch();
         }
     }
 }
