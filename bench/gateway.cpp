@@ -9,7 +9,11 @@
 
 #include <benchmark/benchmark.h>
 #include <boost/algorithm/string/replace.hpp>
+#include <boost/asio/awaitable.hpp>
+#include <boost/asio/co_spawn.hpp>
+#include <boost/asio/detached.hpp>
 #include <boost/asio/ip/tcp.hpp>
+#include <boost/asio/use_awaitable.hpp>
 #include <boost/beast/core/flat_buffer.hpp>
 #include <boost/beast/websocket.hpp>
 
@@ -193,6 +197,14 @@ void GatewayEcho(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * state.range(0));
 }
 
+void SetUp(WebSocket& socket)
+{
+    socket.next_layer().set_option(asio::ip::tcp::no_delay(true));
+    socket.read_message_max(0);
+    socket.binary(true);
+}
+
+/// The library's echo with blocking calls.
 void BeastEcho(benchmark::State& state)
 {
     asio::io_context context;
@@ -201,9 +213,7 @@ void BeastEcho(benchmark::State& state)
         [&]
         {
             WebSocket socket(acceptor.accept());
-            socket.next_layer().set_option(asio::ip::tcp::no_delay(true));
-            socket.read_message_max(0);
-            socket.binary(true);
+            SetUp(socket);
             socket.accept();
             beast::flat_buffer buffer;
             boost::system::error_code error;
@@ -217,9 +227,7 @@ void BeastEcho(benchmark::State& state)
         });
     WebSocket socket(context);
     socket.next_layer().connect(acceptor.local_endpoint());
-    socket.next_layer().set_option(asio::ip::tcp::no_delay(true));
-    socket.read_message_max(0);
-    socket.binary(true);
+    SetUp(socket);
     socket.handshake("localhost", "/");
     const std::string message(state.range(0), 'x');
     beast::flat_buffer buffer;
@@ -232,7 +240,51 @@ void BeastEcho(benchmark::State& state)
     state.SetBytesProcessed(state.iterations() * state.range(0));
 }
 
+/// The library's echo on a loop, as a process needs it that has more than one connection.
+void BeastLoopEcho(benchmark::State& state)
+{
+    asio::io_context context;
+    Acceptor acceptor(context, {asio::ip::address_v4::loopback(), 0});
+    const Server server(
+        [&]
+        {
+            asio::io_context own;
+            const auto serve = [&]() -> asio::awaitable<void>
+            {
+                WebSocket socket(acceptor.accept(own));
+                SetUp(socket);
+                co_await socket.async_accept(asio::use_awaitable);
+                for (beast::flat_buffer buffer;; buffer.clear())
+                {
+                    co_await socket.async_read(buffer, asio::use_awaitable);
+                    co_await socket.async_write(buffer.data(), asio::use_awaitable);
+                }
+            };
+            co_spawn(own, serve, asio::detached);
+            own.run();
+        });
+    const auto ask = [&]() -> asio::awaitable<void>
+    {
+        WebSocket socket(context);
+        socket.next_layer().connect(acceptor.local_endpoint());
+        SetUp(socket);
+        socket.handshake("localhost", "/");
+        const std::string message(state.range(0), 'x');
+        beast::flat_buffer buffer;
+        for (auto _ : state)
+        {
+            co_await socket.async_write(asio::buffer(message), asio::use_awaitable);
+            co_await socket.async_read(buffer, asio::use_awaitable);
+            buffer.clear();
+        }
+    };
+    co_spawn(context, ask, asio::detached);
+    context.run();
+    state.SetBytesProcessed(state.iterations() * state.range(0));
+}
+
 BENCHMARK(BeastEcho)->Arg(kSmall)->UseRealTime();
+BENCHMARK(BeastLoopEcho)->Arg(kSmall)->UseRealTime();
 BENCHMARK(GatewayEcho)->Arg(kSmall)->UseRealTime();
 BENCHMARK(BeastEcho)->Arg(kLarge)->Iterations(10)->UseRealTime();
 BENCHMARK(GatewayEcho)->Arg(kLarge)->Iterations(10)->UseRealTime();
