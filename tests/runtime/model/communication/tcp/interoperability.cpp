@@ -303,17 +303,22 @@ TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
 
 TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizer needs descriptors itself, to look at objects.";
+#endif
     Listen();
     const Socket socket = Dial();
     rlimit limit;
     ::getrlimit(RLIMIT_NOFILE, &limit);
     const rlimit none{0, limit.rlim_max};
     ::setrlimit(RLIMIT_NOFILE, &none);
-    const auto hasRecord = [this](const char* text)
-    { return ::testing::Matches(Contains(HasSubstr(text)))(log_.Take()); };
-    EXPECT_TRUE(RunUntil([&] { return hasRecord("Connection is not accepted"); }, {&process_}));
+    process_.Poll();
     ::setrlimit(RLIMIT_NOFILE, &limit);
-    EXPECT_TRUE(RunUntil([&] { return hasRecord("Connection accepted"); }, {&process_}));
+    EXPECT_THAT(log_.Take(), Contains(HasSubstr("Connection is not accepted")));
+
+    const auto isAccepted = [this]
+    { return ::testing::Matches(Contains(HasSubstr("Connection accepted")))(log_.Take()); };
+    EXPECT_TRUE(RunUntil(isAccepted, {&process_}));
 }
 
 TEST_F(TcpInteroperability, OutlivesAThousandUnrulyClients)
