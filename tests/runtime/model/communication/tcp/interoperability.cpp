@@ -303,9 +303,6 @@ TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
 
 TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
 {
-#ifdef __SANITIZE_ADDRESS__
-    GTEST_SKIP() << "The sanitizer needs descriptors itself, to look at objects.";
-#endif
     Listen();
     const Socket socket = Dial();
     rlimit limit;
