@@ -74,10 +74,13 @@ Function Select(MeshFormat format, Function Format::*function)
     return found->*function;
 }
 
-/// Adds the materials of a library that a mesh file names.
+/// Adds the materials of a library that a mesh file names. An empty name is written for components without a
+/// library.
 void LoadMaterialLibrary(TagTree& mesh, std::string_view name, const boost::filesystem::path& meshPath,
                          const TagTree& options)
 {
+    if (name.empty())
+        return;
     const auto path = boost::filesystem::absolute(fs::CoercePath(name), meshPath.parent_path());
     boost::system::error_code ignored;
     if (!Find(options, Tag("Errors") / "File") &&

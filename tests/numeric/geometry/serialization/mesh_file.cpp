@@ -159,7 +159,7 @@ TEST(MeshFile, LoadsTheMaterialLibrariesOfAnObjFile)
     create_directory(folder / "b");
     folder.Write("a.mtl", "newmtl x\nNs 1\nnewmtl y\nNs 1\n");
     folder.Write("b/c.mtl", "newmtl x\nNs 2\n");
-    const auto path = folder.Write("a.obj", "mtllib a.mtl\nmtllib b\\c.mtl\nmtllib missing/d.mtl\n");
+    const auto path = folder.Write("a.obj", "mtllib a.mtl\nmtllib b\\c.mtl\nmtllib missing/d.mtl\nmtllib\n");
 
     const auto property = [](const TagTree& mesh, const char* material)
     {
