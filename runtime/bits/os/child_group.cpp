@@ -33,6 +33,7 @@ ChildGroup::~ChildGroup()
     ::kill(-children_.front().id, SIGKILL);
     for (Child& child : children_)
     {
+        ::kill(child.id, SIGKILL); // It may have left the process group.
         child.keeper.join();
         ::waitpid(child.id, nullptr, 0);
     }

@@ -76,6 +76,19 @@ wait)",
     EXPECT_FALSE(HasChildren());
 }
 
+TEST_F(HostTest, APeerThatLeavesTheGroupEndsAllTheSame)
+{
+    const std::string output = (folder_ / "out").string();
+    const std::string script = folder_.Write("script", "echo up >\"$1\"\n exec sleep 1000").string();
+    std::unique_ptr<HostController> controller =
+        CreateHostController(Tree("Peers{''{Exe='/bin/true'}, ''{Exe='/usr/bin/setsid', Args{''=sh, ''='" +
+                                  script + "', ''='" + output + "'}}}"));
+    std::ifstream stream(output);
+    EXPECT_EQ(ReadLine(stream), "up");
+    controller.reset();
+    EXPECT_FALSE(HasChildren());
+}
+
 TEST_F(HostTest, PeersEndWhenThisProcessIsKilled)
 {
     const TagTree configuration = Peer("exec 9>\"$1\"\n echo up >&9\n exec sleep 1000");
