@@ -71,8 +71,10 @@ void FileWriter::Open()
     temporary_ = std::move(temporary);
     if (exists)
     {
-        // Only root can give a file away. For everybody else the new file is their own.
-        [[maybe_unused]] const int owned = ::fchown(file_.Get(), old.st_uid, old.st_gid);
+        // Only root can give a file away. For everybody else the new file is their own, but it can stay with
+        // a group that they are in, whose other members would be locked out.
+        if (::fchown(file_.Get(), old.st_uid, old.st_gid) != 0) [[maybe_unused]]
+            const int isShared = ::fchown(file_.Get(), -1, old.st_gid);
         ::fchmod(file_.Get(), old.st_mode & 0777);
     }
 }

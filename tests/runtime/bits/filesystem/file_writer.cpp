@@ -7,9 +7,11 @@
 #include <gtest/gtest.h>
 
 #include <fcntl.h>
+#include <grp.h>
 #include <ostream>
 #include <sys/stat.h>
 #include <unistd.h>
+#include <vector>
 
 namespace orvan::rt::bits::fs
 {
@@ -118,6 +120,31 @@ TEST(FileWriter, KeepsModeAndOwner)
     EXPECT_EQ(before.st_mode, after.st_mode);
     EXPECT_EQ(before.st_uid, after.st_uid);
     EXPECT_EQ(before.st_gid, after.st_gid);
+}
+
+TEST(FileWriter, LeavesAFileOfSomebodyElseWithTheGroupThatSharesIt)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can turn into a member of another group";
+    constexpr gid_t kGroup = 12345;
+    const testing::TemporaryFolder folder;
+    const boost::filesystem::path path = folder.Write("file", "old");
+    boost::filesystem::permissions(folder.Path(), boost::filesystem::all_all);
+    ASSERT_EQ(::chown(path.c_str(), 12345, kGroup), 0);
+    ASSERT_EQ(::chmod(path.c_str(), 0660), 0);
+    std::vector<gid_t> groups(::getgroups(0, nullptr));
+    ASSERT_GE(::getgroups(static_cast<int>(groups.size()), groups.data()), 0);
+
+    ASSERT_EQ(::setgroups(1, &kGroup), 0);
+    ASSERT_EQ(::seteuid(65534), 0);
+    EXPECT_NO_THROW(Save(path, "new"));
+    ASSERT_EQ(::seteuid(0), 0);
+    ASSERT_EQ(::setgroups(groups.size(), groups.data()), 0);
+
+    struct stat status;
+    ASSERT_EQ(::stat(path.c_str(), &status), 0);
+    EXPECT_EQ(status.st_gid, kGroup);
+    EXPECT_EQ(folder.Read("file"), "new");
 }
 
 TEST(FileWriter, FollowsLinks)
