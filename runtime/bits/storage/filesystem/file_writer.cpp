@@ -73,8 +73,8 @@ void FileWriter::Open()
     {
         // Only root can give a file away. For everybody else the new file is their own, but it can stay with
         // a group that they are in, whose other members would be locked out.
-        if (::fchown(file_.Get(), old.st_uid, old.st_gid) != 0) [[maybe_unused]]
-            const int isShared = ::fchown(file_.Get(), -1, old.st_gid);
+        [[maybe_unused]] const bool isShared =
+            ::fchown(file_.Get(), old.st_uid, old.st_gid) == 0 || ::fchown(file_.Get(), -1, old.st_gid) == 0;
         ::fchmod(file_.Get(), old.st_mode & 0777);
     }
 }
