@@ -280,7 +280,8 @@ private:
         {
             reply = SetException(std::move(reply));
         }
-        Send(std::move(reply));
+        const ReplyScope scope(parcel.repliesRemaining);
+        Reply(std::move(reply));
         log::Write(logger_, log::Severity::Debug, "Message has no receivers (RemoteEndpoint={}).",
                    parcel.remoteEndpoint);
     }

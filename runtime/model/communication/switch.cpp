@@ -141,7 +141,7 @@ protected:
                                                                           std::move(envelope.receiver));
         if (envelope.token)
             request.Append("Token", std::move(*envelope.token));
-        this->Transmit(SetException(CreateResponse(request)));
+        router_.Reply(SetException(CreateResponse(request)));
         log::Write(logger_, log::Severity::Debug, logFormat, SlotOf(request));
     }
 

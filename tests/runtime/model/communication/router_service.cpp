@@ -1,4 +1,5 @@
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/communication/queueing_gateway.hpp"
 #include "runtime/model/communication/switch.hpp"
 #include "runtime/model/data/document.hpp"
@@ -302,6 +303,20 @@ TEST(Crossing, NoMessageKeepsTheRouterBusy)
             process.router->Dispatch(1);
             queue->Dispatch();
         }
+    }
+}
+
+TEST(Crossing, ErrorsThatAreAnsweredEndToo)
+{
+    RouterFixture process("", diag::log::Severity::Critical);
+    testing::Receiver answerer([&](const TagTree& message)
+                               { process.router->Reply(MakeResponse(message, "Answerer")); });
+    process.router->Connect("Answerer", answerer);
+    const auto refuser = CreateSwitch(process.objects, *process.router, "Refuser");
+    for (const std::string receiver : {"Nobody", "Refuser"})
+    {
+        process.Send("LocalEndpoint=Answerer, RemoteEndpoint=" + receiver);
+        EXPECT_EQ(process.router->Dispatch(10'000), PollStatus::Idle) << receiver;
     }
 }
 
