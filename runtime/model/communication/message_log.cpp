@@ -47,7 +47,8 @@ void MessageLog::Write(const Parcel& parcel, bool isExpired, const ObjectTree& o
                      [&](const Filter& filter) { return filter.Matches(parcel, isExpired); }))
         return;
     const std::string name = bits::str::CoerceFmt("router-{}.{}", ++fileNumber_, CoerceDocExtension(format_));
-    boost::filesystem::create_directories(directory_);
+    if (!directory_.empty())
+        boost::filesystem::create_directories(directory_);
     Fetch<DocSerializer>(objects).Save(directory_ / name, parcel.message, format_);
 }
 

@@ -71,6 +71,20 @@ TEST(MessageLog, WritesWhatAFilterWants)
         EXPECT_EQ(Log(filters), expected) << filters;
 }
 
+TEST(MessageLog, WritesToTheCurrentFolderWithoutAnother)
+{
+    const TemporaryFolder folder;
+    const auto former = boost::filesystem::current_path();
+    current_path(folder.Path());
+    RouterFixture process("Logging{Directory='', Filters{x{Route=A, Inbound=true, Empty=true}}}");
+    const auto serializer = CreateDocSerializer();
+    Register(process.objects, serializer.get());
+    process.Send("LocalEndpoint=A, RemoteEndpoint=A");
+    process.router->Dispatch();
+    current_path(former);
+    EXPECT_TRUE(exists(folder / "router-1.tyn"));
+}
+
 TEST(MessageLog, DeliversWhatItCannotWrite)
 {
     const TemporaryFolder folder;
