@@ -4,6 +4,7 @@
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/socket_options.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/execution/proactor.hpp"
 
 #include <boost/asio/as_tuple.hpp>
 #include <boost/asio/co_spawn.hpp>
@@ -80,6 +81,7 @@ Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner, const 
       remoteEndpoint_(remoteEndpoint),
       logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
                                                                      "Runtime.Communication.Tcp.Connection")),
+      proactor_(Fetch<exec::Proactor>(objects)),
       socket_(std::move(socket)),
       timer_(socket_.get_executor())
 {
@@ -283,7 +285,8 @@ bool Connection::IsWelcome(const UpgradeRequest& request) const
 /// Until the other side closes. What comes behind its close frame doesn't count.
 asio::awaitable<void> Connection::ReceiveFrames()
 {
-    for (;;)
+    constexpr int kReadsPerPoll = 64;
+    for (int readNumber = 1;; readNumber = readNumber % kReadsPerPoll + 1)
     {
         while (const std::optional<Frame> frame = packetizer_->Yield())
         {
@@ -293,8 +296,19 @@ asio::awaitable<void> Connection::ReceiveFrames()
             if (hasReceivedClose_)
                 co_return;
         }
+        if (readNumber == kReadsPerPoll)
+            co_await WaitForNextPoll();
         packetizer_->Consume(co_await Read("Frame receive", packetizer_->GetStreamBuffer()));
     }
+}
+
+/// Else a peer that always has more to send would keep a poll from returning.
+asio::awaitable<void> Connection::WaitForNextPoll()
+{
+    timer_.expires_at(std::chrono::steady_clock::time_point::max());
+    proactor_.Schedule(std::chrono::nanoseconds::zero(),
+                       [self = shared_from_this()] { self->timer_.cancel(); });
+    co_await timer_.async_wait(kAwaitable);
 }
 
 void Connection::Consume(const Frame& frame)

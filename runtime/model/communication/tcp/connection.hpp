@@ -19,6 +19,13 @@
 #include <string>
 #include <string_view>
 
+namespace orvan::rt::exec
+{
+
+class Proactor;
+
+} // namespace orvan::rt::exec
+
 namespace orvan::rt::comm::tcp
 {
 
@@ -102,6 +109,7 @@ private:
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsClient();
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsServer();
     boost::asio::awaitable<void> ReceiveFrames();
+    boost::asio::awaitable<void> WaitForNextPoll();
     boost::asio::awaitable<void> SendFrames(OutboundFrame frame, std::size_t sentSize);
 
     boost::asio::awaitable<std::size_t> Read(const char* operation, std::span<char> target);
@@ -123,6 +131,7 @@ private:
     const Endpoint remoteEndpoint_;
     const std::unique_ptr<diag::log::Logger> logger_;
 
+    exec::Proactor& proactor_;
     Socket socket_;
     boost::asio::steady_timer timer_;
     std::mt19937 maskingKeys_{std::random_device()()};

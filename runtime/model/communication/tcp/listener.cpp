@@ -14,6 +14,8 @@
 #include <boost/asio/ip/v6_only.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
+#include <algorithm>
+
 namespace orvan::rt::comm::tcp
 {
 
@@ -28,7 +30,11 @@ constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 std::chrono::nanoseconds ReadReacceptDelay(const TagTree& settings)
 {
     const TagTree* const delay = Find(settings, "ReacceptDelay");
-    return delay ? FetchDuration<std::chrono::nanoseconds>(*delay) : std::chrono::milliseconds(100);
+    if (!delay)
+        return std::chrono::milliseconds(100);
+    // Without any wait, accepting that fails at once would keep the process busy.
+    return std::max<std::chrono::nanoseconds>(FetchDuration<std::chrono::nanoseconds>(*delay),
+                                              std::chrono::milliseconds(1));
 }
 
 } // namespace

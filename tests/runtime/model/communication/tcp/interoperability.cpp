@@ -11,8 +11,10 @@
 #include <boost/beast/websocket.hpp>
 #include <gmock/gmock.h>
 
+#include <atomic>
 #include <future>
 #include <sys/resource.h>
+#include <thread>
 
 namespace orvan::rt::comm::tcp
 {
@@ -301,9 +303,38 @@ TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
     }
 }
 
-TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
+TEST_F(TcpInteroperability, AFloodKeepsNoPollFromReturning)
 {
     Listen();
+    std::atomic<bool> isOver = false;
+    std::thread flood(
+        [&]
+        {
+            Socket socket = Dial();
+            asio::write(socket, asio::buffer(websocket::ComposeRequest(
+                                    {"host", "/", websocket::MakeHandshakeKey(), {"tarsk-tyn"}})));
+            const std::string document(CreateDocSerializer()->Save(Tree(kRequest), DocFormat::Yaml));
+            std::string frames;
+            for (int count = 0; count < 1000; ++count)
+                frames += "\x82" + std::string(1, char(document.size())) + document;
+            const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+            boost::system::error_code error;
+            while (!error && std::chrono::steady_clock::now() < deadline)
+                asio::write(socket, asio::buffer(frames), error);
+            isOver = !error;
+        });
+    bool isOpen = false;
+    process_.gateway->PeerConnected().connect([&](const const_string&) { isOpen = true; });
+    EXPECT_TRUE(RunUntil([&] { return isOpen; }, {&process_}));
+    process_.Poll();
+    EXPECT_FALSE(isOver);
+    process_.gateway.reset();
+    flood.join();
+}
+
+TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
+{
+    process_.Start(Tree("Acceptor{Address=127.0.0.1, Port=0, ReacceptDelay{Milliseconds=0}}"));
     const Socket socket = Dial();
     rlimit limit;
     ::getrlimit(RLIMIT_NOFILE, &limit);
