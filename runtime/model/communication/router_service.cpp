@@ -139,9 +139,7 @@ void RouterService::SendNested(const const_string& channel, Aggregation& aggrega
 {
     TagTree sender;
     Assign(sender, switch_->Name());
-    DocComposer{sender}("Slot", kAggregate)("Channel", channel);
-    if (!aggregation.isChain)
-        DocComposer{sender}("MessageId", position);
+    DocComposer{sender}("Slot", kAggregate)("Channel", channel)("MessageId", position);
     TagTree message = std::move(Resolve(aggregation.request, Tag("Content") / Nth(position)));
     Merge(message, "LocalEndpoint", std::move(sender), Combiner::ReplaceRoot);
     switch_->Transmit(std::move(message));
@@ -175,9 +173,7 @@ void RouterService::Aggregate(TagTree reply)
 /// Files a reply, goes on with a chain, and tells whether that was the last one.
 bool RouterService::TakeReply(const const_string& channel, Aggregation& aggregation, TagTree reply)
 {
-    const std::uint32_t position = aggregation.isChain
-                                       ? aggregation.replyNumber
-                                       : Fetch<std::uint32_t>(reply, Tag("RemoteEndpoint") / "MessageId");
+    const auto position = Fetch<std::uint32_t>(reply, Tag("RemoteEndpoint") / "MessageId");
     TagTree& replies = Resolve(aggregation.response, "Content");
     const std::size_t messageNumber = replies.Size();
     TagTree& filed = Resolve(replies, Nth(position));

@@ -156,17 +156,22 @@ TEST_F(RouterServiceTest, TakesOneReplyToEachMessage)
     // Both E and E.E answer the first message.
     const auto second = CreateSwitch(process_.objects, *process_.router, "E.E");
     second->Bind("Echo", [&](const TagTree& request) { second->Respond(request); });
-    EXPECT_THAT(
-        Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
-            "x{RemoteEndpoint=E.E{Slot=Echo}, Content=1}, y{RemoteEndpoint=E{Slot=Echo}, Content=2}}"),
-        ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{"
-                    "x{RemoteEndpoint=A, LocalEndpoint=E.E{Slot=Echo}}, "
-                    "y{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=2}}"));
+    for (const std::string slot : {"Batch", "Chain"})
+    {
+        EXPECT_THAT(
+            Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=" + slot +
+                "}, Content{"
+                "x{RemoteEndpoint=E.E{Slot=Echo}, Content=1}, y{RemoteEndpoint=E{Slot=Echo}, Content=2}}"),
+            ElementsAre("LocalEndpoint=R{Slot=" + slot +
+                        "}, RemoteEndpoint=A, Content{"
+                        "x{RemoteEndpoint=A, LocalEndpoint=E.E{Slot=Echo}}, "
+                        "y{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=2}}"));
+    }
 
     // A reply that can't be filed ends the batch with what there is, and so does a message that can't be
     // sent.
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Other}}}");
-    EXPECT_THAT(Ask("LocalEndpoint=B, RemoteEndpoint=R{Slot=Aggregate, Channel=1, MessageId=1}"),
+    EXPECT_THAT(Ask("LocalEndpoint=B, RemoteEndpoint=R{Slot=Aggregate, Channel=2, MessageId=1}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A}}, "
                             "Exception='Error occurred: path resolution failed.'"));
     EXPECT_THAT(
