@@ -103,7 +103,7 @@ bool RouterService::MayAnswer(const TagTree& request) const
 
 void RouterService::Open(TagTree request, bool isChain)
 {
-    Aggregation opened{isChain, ReplyScope::Remaining(), {}, switch_->CreateResponse(request)};
+    Aggregation opened{isChain, 0, {}, switch_->CreateResponse(request)};
     TagTree& replies = Merge(opened.response, "Content", ExtendEmptySource());
     const TagTree& requester = Resolve(request, "LocalEndpoint");
     for (const auto& nested : Resolve(request, "Content"))
@@ -117,6 +117,9 @@ void RouterService::Open(TagTree request, bool isChain)
     }
     const std::size_t messageNumber = replies.Size();
     opened.request = std::move(request);
+    // What goes round between a batch and an endpoint that answers it stops the sooner the more it sends.
+    const std::size_t weight = ReplyScope::kFirst + messageNumber;
+    opened.repliesRemaining = (ReplyScope::Remaining() * ReplyScope::kFirst + weight - 1) / weight;
 
     const const_string channel = bits::str::Coerce<const_string>(nextChannel_++);
     Aggregation& aggregation = aggregations_.emplace(channel, std::move(opened)).first->second;

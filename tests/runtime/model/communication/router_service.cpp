@@ -311,6 +311,17 @@ TEST(Crossing, NoMessageKeepsTheRouterBusy)
     }
 }
 
+TEST_F(RouterServiceTest, ALargeBatchGoesRoundOnlyAFewTimes)
+{
+    // The reply goes to E, which sends it back as the next batch.
+    TagTree batch = Tree("LocalEndpoint=E{Slot=Echo}, RemoteEndpoint=R{Slot=Batch}, Content");
+    for (int count = 0; count < 10'000; ++count)
+        Resolve(batch, "Content").Append("x", Tree("RemoteEndpoint=E{Slot=Echo}, Content"));
+    process_.router->Send(std::move(batch));
+    EXPECT_EQ(process_.router->Dispatch(200'000), PollStatus::Idle);
+    EXPECT_GT(echoed_, 10'000);
+}
+
 TEST(Crossing, ErrorsThatAreAnsweredEndToo)
 {
     RouterFixture process("", diag::log::Severity::Critical);
