@@ -105,5 +105,9 @@ int main(int argumentCount, char** arguments)
     {
         std::cerr << "runner: " << error.what() << '\n';
     }
+    catch (...)
+    {
+        std::cerr << "runner: unknown error\n"; // such as the end of the stack
+    }
     return 1;
 }
