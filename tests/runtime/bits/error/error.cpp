@@ -96,7 +96,7 @@ TEST(Error, CrossesThreadsWithAllItsDetails)
         EXPECT_EQ(boost::get_error_info<diag::SizeInfo>(error), nullptr);
 
         const std::string text = diag::DescribeCurrentException();
-        EXPECT_EQ(text.rfind("tests/runtime/bits/error.cpp(", 0), 0u) << text;
+        EXPECT_EQ(text.rfind("tests/runtime/bits/error/error.cpp(", 0), 0u) << text;
         EXPECT_NE(text.find("Throw in function "), std::string::npos) << text;
         EXPECT_NE(text.find("\nstd::exception::what: logic error\n"), std::string::npos) << text;
         EXPECT_NE(text.find("QueryInfoTag*] = a[1\n"), std::string::npos) << text;
