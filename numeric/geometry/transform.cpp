@@ -13,33 +13,37 @@ Vector<3, float> ColumnLengths(const Matrix<3, 3>& matrix)
 
 } // namespace
 
-Quaternion RotationQuaternion(const Matrix<3, 3>& matrix)
+template <typename T>
+BasicQuaternion<T> RotationQuaternion(const Vector<3, T>& x, const Vector<3, T>& y, const Vector<3, T>& z)
 {
-    const auto& [x, y, z] = matrix.columns;
-
     // Divide by the largest of the four components, which is never small.
-    const float trace = x.x + y.y + z.z;
+    const T trace = x.x + y.y + z.z;
     if (trace > 0)
     {
-        const float factor = 0.5f / std::sqrt(trace + 1);
-        return {0.25f / factor, (y.z - z.y) * factor, (z.x - x.z) * factor, (x.y - y.x) * factor};
+        const T factor = T(0.5) / std::sqrt(trace + 1);
+        return {T(0.25) / factor, (y.z - z.y) * factor, (z.x - x.z) * factor, (x.y - y.x) * factor};
     }
     if (x.x > y.y && x.x > z.z)
     {
-        const float root = std::sqrt(x.x + 1 - y.y - z.z);
-        const float factor = 0.5f / root;
-        return {(y.z - z.y) * factor, 0.5f * root, (y.x + x.y) * factor, (z.x + x.z) * factor};
+        const T root = std::sqrt(x.x + 1 - y.y - z.z);
+        const T factor = T(0.5) / root;
+        return {(y.z - z.y) * factor, T(0.5) * root, (y.x + x.y) * factor, (z.x + x.z) * factor};
     }
     if (y.y > z.z)
     {
-        const float root = std::sqrt(y.y + 1 - x.x - z.z);
-        const float factor = 0.5f / root;
-        return {(z.x - x.z) * factor, (y.x + x.y) * factor, 0.5f * root, (z.y + y.z) * factor};
+        const T root = std::sqrt(y.y + 1 - x.x - z.z);
+        const T factor = T(0.5) / root;
+        return {(z.x - x.z) * factor, (y.x + x.y) * factor, T(0.5) * root, (z.y + y.z) * factor};
     }
-    const float root = std::sqrt(z.z + 1 - x.x - y.y);
-    const float factor = 0.5f / root;
-    return {(x.y - y.x) * factor, (z.x + x.z) * factor, (z.y + y.z) * factor, 0.5f * root};
+    const T root = std::sqrt(z.z + 1 - x.x - y.y);
+    const T factor = T(0.5) / root;
+    return {(x.y - y.x) * factor, (z.x + x.z) * factor, (z.y + y.z) * factor, T(0.5) * root};
 }
+
+template BasicQuaternion<float> RotationQuaternion(const Vector<3, float>&, const Vector<3, float>&,
+                                                   const Vector<3, float>&);
+template BasicQuaternion<double> RotationQuaternion(const Vector<3, double>&, const Vector<3, double>&,
+                                                    const Vector<3, double>&);
 
 Quaternion EulerRotation(const Vector<3, float>& angles)
 {

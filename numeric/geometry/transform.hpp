@@ -6,15 +6,19 @@ namespace orvan::numeric::sda
 {
 
 /// A rotation. Only a quaternion of unit length is one, and no function here makes it so.
-struct Quaternion
+template <typename T>
+struct BasicQuaternion
 {
-    float w, x, y, z;
+    T w, x, y, z;
 
-    friend constexpr bool operator==(const Quaternion&, const Quaternion&) = default;
+    friend constexpr bool operator==(const BasicQuaternion&, const BasicQuaternion&) = default;
 };
 
+using Quaternion = BasicQuaternion<float>;
+
 /// The rotation that applies the right side first.
-constexpr Quaternion operator*(const Quaternion& left, const Quaternion& right)
+template <typename T>
+constexpr BasicQuaternion<T> operator*(const BasicQuaternion<T>& left, const BasicQuaternion<T>& right)
 {
     const auto& [w1, x1, y1, z1] = left;
     const auto& [w2, x2, y2, z2] = right;
@@ -22,9 +26,10 @@ constexpr Quaternion operator*(const Quaternion& left, const Quaternion& right)
             w1 * y2 - x1 * z2 + y1 * w2 + z1 * x2, w1 * z2 + x1 * y2 - y1 * x2 + z1 * w2};
 }
 
-constexpr Vector<3, float> Rotate(const Quaternion& rotation, const Vector<3, float>& vector)
+template <typename T>
+constexpr Vector<3, T> Rotate(const BasicQuaternion<T>& rotation, const Vector<3, T>& vector)
 {
-    const Vector<3, float> axis = {rotation.x, rotation.y, rotation.z};
+    const Vector<3, T> axis = {rotation.x, rotation.y, rotation.z};
     return vector + Cross(axis, Cross(axis, vector) + vector * rotation.w) * 2;
 }
 
@@ -36,8 +41,16 @@ constexpr Matrix<3, 3> RotationMatrix(const Quaternion& rotation)
              {2 * (x * z + w * y), 2 * (y * z - w * x), 1 - 2 * (x * x + y * y)}}};
 }
 
+/// The rotation that turns the axes of the world into these, which must be at right angles and of unit
+/// length. There is one of floats and one of doubles.
+template <typename T>
+BasicQuaternion<T> RotationQuaternion(const Vector<3, T>& x, const Vector<3, T>& y, const Vector<3, T>& z);
+
 /// The inverse of RotationMatrix.
-Quaternion RotationQuaternion(const Matrix<3, 3>& matrix);
+inline Quaternion RotationQuaternion(const Matrix<3, 3>& matrix)
+{
+    return RotationQuaternion(matrix.columns[0], matrix.columns[1], matrix.columns[2]);
+}
 
 /// Rotates about the Z axis by the third angle, then about X by the second, then about Y by the first one.
 /// Angles are in radians.

@@ -95,18 +95,21 @@ constexpr Vector<N, T>& operator*=(Vector<N, T>& target, const Vector<N, T>& oth
     return target = target * other;
 }
 
-constexpr float Dot(const Vector<3, float>& left, const Vector<3, float>& right)
+template <typename T>
+constexpr T Dot(const Vector<3, T>& left, const Vector<3, T>& right)
 {
     return left.x * right.x + left.y * right.y + left.z * right.z;
 }
 
-constexpr Vector<3, float> Cross(const Vector<3, float>& left, const Vector<3, float>& right)
+template <typename T>
+constexpr Vector<3, T> Cross(const Vector<3, T>& left, const Vector<3, T>& right)
 {
     return {left.y * right.z - left.z * right.y, left.z * right.x - left.x * right.z,
             left.x * right.y - left.y * right.x};
 }
 
-inline float Length(const Vector<3, float>& vector)
+template <typename T>
+T Length(const Vector<3, T>& vector)
 {
     return std::sqrt(Dot(vector, vector));
 }
