@@ -56,9 +56,24 @@ std::u16string ToUtf16(std::string_view text)
     return result;
 }
 
+constexpr bool IsUpperCase(TCHAR unit)
+{
+    return unit >= 'A' && unit <= 'Z';
+}
+
+constexpr bool IsLowerCase(TCHAR unit)
+{
+    return unit >= 'a' && unit <= 'z';
+}
+
+constexpr bool IsDigit(TCHAR unit)
+{
+    return unit >= '0' && unit <= '9';
+}
+
 constexpr TCHAR LowerCase(TCHAR unit)
 {
-    return unit >= 'A' && unit <= 'Z' ? unit + ('a' - 'A') : unit;
+    return IsUpperCase(unit) ? unit + ('a' - 'A') : unit;
 }
 
 /// Everything that is called something, kept for the life of the process. Names are also made on the render
@@ -106,7 +121,7 @@ std::int32_t TakeNumber(std::u16string_view& text)
     const std::u16string_view digits = text.substr(underscore + 1);
     const bool isNumber = !digits.empty() && digits.size() <= kMaxDigits &&
                           (digits.front() != '0' || digits.size() == 1) &&
-                          std::ranges::all_of(digits, [](TCHAR unit) { return unit >= '0' && unit <= '9'; });
+                          std::ranges::all_of(digits, IsDigit);
     if (!isNumber)
         return 0;
     std::int32_t number = 0;
@@ -159,6 +174,33 @@ FString FName::ToString() const
 {
     const FString& base = NameTable::Get().Text(entry_);
     return number_ == 0 ? base : base + ("_" + std::to_string(number_ - 1)).c_str();
+}
+
+bool FName::IsValidXName(const FString& text)
+{
+    return std::u16string_view(text).find_first_of(u"\"' ,\n\r\t") == std::u16string_view::npos;
+}
+
+FString FName::NameToDisplayString(const FString& text, bool isBool)
+{
+    std::u16string_view name = text;
+    if (isBool && name.size() > 1 && name[0] == 'b' && IsUpperCase(name[1]))
+        name.remove_prefix(1);
+
+    std::u16string words;
+    for (std::size_t i = 0; i < name.size(); ++i)
+    {
+        if (name[i] == '_' || name[i] == ' ')
+            continue;
+        // A run of capitals is a word, but for the last one if small letters follow: "RGB Color".
+        const bool beginsWord = i == 0 || name[i - 1] == '_' || name[i - 1] == ' ' ||
+                                (IsUpperCase(name[i]) && (!IsUpperCase(name[i - 1]) ||
+                                                          (i + 1 < name.size() && IsLowerCase(name[i + 1]))));
+        if (beginsWord && !words.empty())
+            words += ' ';
+        words += beginsWord && IsLowerCase(name[i]) ? static_cast<TCHAR>(name[i] - ('a' - 'A')) : name[i];
+    }
+    return FString(std::move(words));
 }
 
 FText FText::FromString(FString text)

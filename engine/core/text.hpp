@@ -68,6 +68,12 @@ public:
 
     FString ToString() const;
 
+    /// Whether a text can be a name: it has no quotes, spaces, commas, line ends or tabs.
+    static bool IsValidXName(const FString& text);
+
+    /// The words of a name in CamelCase, each with a capital. That of a switch leaves out its leading "b".
+    static FString NameToDisplayString(const FString& text, bool isBool);
+
     friend bool operator==(const FName&, const FName&) noexcept = default;
 
 private:

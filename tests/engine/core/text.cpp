@@ -93,3 +93,20 @@ TEST(Name, HasANumber)
     }
     EXPECT_TRUE(FName(FName("Rock_5"), 3) == FName("Rock_2"));
 }
+
+TEST(Name, ShowsItsWords)
+{
+    const std::pair<const char*, const char*> cases[] = {
+        {"KelvorCustomLayout", "Kelvor Custom Layout"},
+        {"RGBColor", "RGB Color"},
+        {"wind_speed", "Wind Speed"},
+        {"Two Words", "Two Words"},
+        {"Level3Detail", "Level3 Detail"},
+        {"", ""},
+    };
+    for (const auto& [name, words] : cases)
+        EXPECT_EQ(ToConstString(FName::NameToDisplayString(name, false)), words);
+    EXPECT_EQ(ToConstString(FName::NameToDisplayString("bIsOpen", true)), "Is Open");
+    EXPECT_TRUE(FName::IsValidXName("Wind|Speed"));
+    EXPECT_FALSE(FName::IsValidXName("Wind Speed"));
+}
