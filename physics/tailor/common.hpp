@@ -2,6 +2,11 @@
 
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "numeric/geometry/topology.hpp"
+
+#include <numbers>
+#include <optional>
+#include <vector>
 
 // What the tailoring operations share. For their sources only.
 
@@ -10,5 +15,93 @@ namespace orvan::physics
 
 using namespace numeric;
 using namespace numeric::geometry;
+
+using Indices = Array<int, IndicesTag>;
+
+/// Makes elements the array at a path.
+template <typename Elements>
+void Store(TagTree& tree, const rt::bits::ttree::Path& path, const Elements& elements)
+{
+    MergeAssign(tree, path,
+                Array<std::ranges::range_value_t<Elements>>(std::ranges::begin(elements),
+                                                            std::ranges::end(elements)));
+}
+
+/// The different ones in ascending order.
+std::vector<int> SortUnique(std::vector<int> indices);
+
+/// The positions that a component's vertices have in the whole garment.
+Array<Vector3, PositionsTag> GatherPositions(const TagTree& garment, const TagTree& component);
+
+// Affine maps.
+inline constexpr Matrix23 kIdentityFrame = {{{1, 0}, {0, 1}, {0, 0}}};
+
+// Triangles as a flat list of corners, three for each. A corner also stands for the side that leads from it
+// to the triangle's next one.
+constexpr int NextCorner(int corner)
+{
+    return corner % 3 == 2 ? corner - 2 : corner + 1;
+}
+
+/// The corner that isn't on the side.
+constexpr int ApexOf(int corner)
+{
+    return NextCorner(NextCorner(corner));
+}
+
+/// The corners of a mesh's triangles.
+const Indices& FetchCorners(const TagTree& mesh);
+/// Raises LookupError for a corner that isn't among the vertices.
+const Indices& FetchCorners(const TagTree& mesh, std::size_t verticesNum);
+
+struct EdgeCorner
+{
+    Edge edge; ///< as MakeEdgeKey has it
+    int corner;
+
+    auto operator<=>(const EdgeCorner&) const = default;
+};
+
+/// The sides of triangles sorted by their edges, so that those of one edge stand together, in the order of
+/// the triangles.
+std::vector<EdgeCorner> MakeEdgeCorners(std::span<const int> corners);
+
+using EdgeRun = std::span<const EdgeCorner>;
+
+/// The sides on an edge.
+EdgeRun FindEdge(EdgeRun sides, int first, int second);
+
+/// Calls a function with the sides of each edge.
+template <typename Function>
+void ForEachEdge(EdgeRun sides, Function function)
+{
+    while (!sides.empty())
+    {
+        std::size_t size = 1;
+        while (size < sides.size() && sides[size].edge == sides[0].edge)
+            ++size;
+        function(sides.first(size));
+        sides = sides.subspan(size);
+    }
+}
+
+/// The angle of cloth that isn't folded. Folds to its two sides have angles of different signs.
+inline constexpr float kFlatAngle = std::numbers::pi_v<float>;
+
+/// The angle at a share of the way between two others. It passes through the flat one, never through 0.
+float InterpolateFoldAngle(float start, float end, float share);
+
+/// The angles along the line of a pleat or seam: the first and the last of its "Angles", or one "Angle".
+class FoldAngles
+{
+public:
+    explicit FoldAngles(const TagTree& fold);
+
+    float At(std::size_t segment, std::size_t segmentsNum) const;
+
+private:
+    float start_;
+    std::optional<float> end_;
+};
 
 } // namespace orvan::physics

@@ -49,7 +49,7 @@ class Cutter
 {
 public:
     Cutter(std::span<const Vector2> points, const Array<Triangle, TrianglesTag>& triangles,
-           const Array<int, IndicesTag>& corners)
+           const Indices& corners)
         : points_(points), triangles_(triangles), unwelded_(corners), mapping_(points.size())
     {
         std::iota(mapping_.begin(), mapping_.end(), 0);
@@ -78,7 +78,7 @@ public:
     TagTree Finish() &&
     {
         TagTree mesh;
-        MergeAssign(mesh, kVertexMapping, Array<int, IndicesTag>(mapping_.begin(), mapping_.end()));
+        Store(mesh, kVertexMapping, mapping_);
         MergeAssign(mesh, kIndices, std::move(unwelded_));
         return mesh;
     }
@@ -113,7 +113,7 @@ private:
     const std::span<const Vector2> points_;
     const std::span<const Triangle> triangles_;
     std::vector<VertexCorner> sortedCorners_;
-    Array<int, IndicesTag> unwelded_;
+    Indices unwelded_;
     std::vector<int> mapping_;
 };
 
@@ -141,15 +141,14 @@ void UnweldComponents(TagTree& component)
 {
     const auto& points = Fetch(component, kPlanarPositions);
     const auto& triangles = Fetch(component, kTriangles);
-    const auto& corners = Fetch(component, kIndices);
-    CheckIndices(corners, points.size());
+    const Indices& corners = FetchCorners(component, points.size());
 
     Cutter cutter(points, triangles, corners);
     if (TagTree* const cuts = Find(component, kUnweldings))
     {
         for (auto& [_, cut] : *cuts)
         {
-            const auto& indices = Fetch<Array<int, IndicesTag>>(cut, "Indices");
+            const auto& indices = Fetch<Indices>(cut, "Indices");
             CheckIndices(indices, points.size());
             const std::span<const int> split = GetSplitVertices(indices);
             if (split.empty())
@@ -158,7 +157,7 @@ void UnweldComponents(TagTree& component)
             for (const std::span<const int> side : {split, std::span<const int>(copies)})
             {
                 TagTree path;
-                MergeAssign(path, "Indices", Array<int, IndicesTag>(side.begin(), side.end()));
+                Store(path, "Indices", side);
                 Merge(cut, Tag("Paths") / LastTag(""), std::move(path));
             }
         }

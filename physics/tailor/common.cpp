@@ -1,0 +1,84 @@
+#include "physics/tailor/common.hpp"
+
+#include <cmath>
+
+namespace orvan::physics
+{
+
+std::vector<int> SortUnique(std::vector<int> indices)
+{
+    std::ranges::sort(indices);
+    const auto rest = std::ranges::unique(indices);
+    indices.erase(rest.begin(), rest.end());
+    return indices;
+}
+
+Array<Vector3, PositionsTag> GatherPositions(const TagTree& garment, const TagTree& component)
+{
+    const auto& mapping = Fetch(component, kVertexMapping);
+    const auto& positions = Fetch(garment, kPositions);
+    CheckIndices(mapping, positions.size());
+    Array<Vector3, PositionsTag> gathered(mapping.size());
+    std::ranges::transform(mapping, gathered.begin(), [&](int vertex) { return positions[vertex]; });
+    return gathered;
+}
+
+const Indices& FetchCorners(const TagTree& mesh)
+{
+    Fetch(mesh, kTriangles); // Only whole triangles will do.
+    return Fetch(mesh, kIndices);
+}
+
+const Indices& FetchCorners(const TagTree& mesh, std::size_t verticesNum)
+{
+    const Indices& corners = FetchCorners(mesh);
+    CheckIndices(corners, verticesNum);
+    return corners;
+}
+
+std::vector<EdgeCorner> MakeEdgeCorners(std::span<const int> corners)
+{
+    std::vector<EdgeCorner> sides;
+    sides.reserve(corners.size());
+    for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
+        sides.push_back({MakeEdgeKey(corners[corner], corners[NextCorner(corner)]), corner});
+    std::ranges::sort(sides);
+    return sides;
+}
+
+EdgeRun FindEdge(EdgeRun sides, int first, int second)
+{
+    return std::ranges::equal_range(sides, MakeEdgeKey(first, second), {}, &EdgeCorner::edge);
+}
+
+float InterpolateFoldAngle(float start, float end, float share)
+{
+    if (start * end >= 0)
+        return (1 - share) * start + share * end;
+    const float toFlat = kFlatAngle - std::abs(start);
+    const float way = (toFlat + kFlatAngle - std::abs(end)) * share;
+    return way > toFlat ? std::copysign(toFlat + kFlatAngle - way, end)
+                        : std::copysign(std::abs(start) + way, start);
+}
+
+FoldAngles::FoldAngles(const TagTree& fold)
+{
+    const auto fetchAngle = [](const TagTree& node, const rt::bits::ttree::Path& path)
+    {
+        const std::optional<float> angle = rt::bits::ttree::FetchOptional<float>(node, path);
+        return angle && std::isfinite(*angle) ? angle : std::nullopt;
+    };
+    start_ =
+        fetchAngle(fold, Tag("Angles") / Nth(0)).value_or(fetchAngle(fold, "Angle").value_or(kFlatAngle));
+    end_ = fetchAngle(fold, Tag("Angles") / Nth(-1));
+}
+
+float FoldAngles::At(std::size_t segment, std::size_t segmentsNum) const
+{
+    if (!end_ || segmentsNum < 2)
+        return start_;
+    return InterpolateFoldAngle(start_, *end_,
+                                static_cast<float>(segment) / static_cast<float>(segmentsNum - 1));
+}
+
+} // namespace orvan::physics

@@ -1,0 +1,125 @@
+#include "physics/tailor/edges_lengths.hpp"
+
+#include "physics/tailor/common.hpp"
+
+#include <cmath>
+
+namespace orvan::physics
+{
+
+namespace
+{
+
+/// How much the elastics of a pattern stretch each of its vertices.
+std::vector<float> CollectRatios(const TagTree& garment, int pattern, std::size_t verticesNum)
+{
+    std::vector<float> ratios(verticesNum, 1);
+    for (const auto& [_, elastic] : FindOr(garment, kElastics))
+    {
+        if (Fetch<int>(elastic, Tag("Path") / "Pattern") != pattern)
+            continue;
+        const auto ratio = Fetch<float>(elastic, "Ratio");
+        const auto& line = Fetch<Indices>(elastic, Tag("Path") / "Indices");
+        CheckIndices(line, verticesNum);
+        for (const int vertex : line)
+            ratios[vertex] *= ratio;
+    }
+    return ratios;
+}
+
+/// Averages what the patterns say about each side.
+class Measurement
+{
+public:
+    explicit Measurement(std::size_t sidesNum) : sums_(sidesNum, 0), counts_(sidesNum) {}
+
+    void AddPattern(const TagTree& component, std::span<const float> ratios)
+    {
+        const auto& points = Fetch(component, kPlanarPositions);
+        const auto& mapping = Fetch(component, kFaceMapping);
+        const Indices& corners = FetchCorners(component, points.size());
+        CheckLength(mapping.size(), corners.size() / 3);
+        for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
+        {
+            const int face = mapping[corner / 3];
+            rt::bits::CheckIndex(static_cast<std::size_t>(face), sums_.size() / 3);
+            const int start = corners[corner];
+            const int end = corners[NextCorner(corner)];
+            const Vector2 way = points[end] - points[start];
+            const float length = std::sqrt(way.x * way.x + way.y * way.y);
+            sums_[3 * face + corner % 3] += (ratios[start] + ratios[end]) * length * 0.5f;
+            ++counts_[3 * face + corner % 3];
+        }
+    }
+
+    Array<float, EdgesLengthsTag> Finish(const TagTree& garment, std::span<const int> corners) &&
+    {
+        for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
+        {
+            if (counts_[corner] > 0)
+            {
+                sums_[corner] /= static_cast<float>(counts_[corner]);
+                continue;
+            }
+            // At a length of 0 the side would be pulled together.
+            const auto& positions = Fetch(garment, kPositions);
+            sums_[corner] = Length(positions.at(corners[NextCorner(corner)]) - positions.at(corners[corner]));
+        }
+        return std::move(sums_);
+    }
+
+private:
+    Array<float, EdgesLengthsTag> sums_;
+    std::vector<int> counts_;
+};
+
+/// Shortens sides that are longer than the other two of their triangle together.
+void RepairTriangles(std::span<float> lengths, std::span<const int> corners)
+{
+    const std::vector<EdgeCorner> sides = MakeEdgeCorners(corners);
+    for (std::size_t first = 0; first < lengths.size(); first += 3)
+    {
+        EdgeRun edges[3];
+        float means[3] = {};
+        for (int side = 0; side < 3; ++side)
+        {
+            const auto corner = static_cast<int>(first) + side;
+            edges[side] = FindEdge(sides, corners[corner], corners[NextCorner(corner)]);
+            for (const EdgeCorner& each : edges[side])
+                means[side] += lengths[each.corner];
+            means[side] /= static_cast<float>(edges[side].size());
+        }
+        const float halfPerimeter = (means[0] + means[1] + means[2]) * 0.5f;
+        for (int side = 0; side < 3; ++side)
+        {
+            if (halfPerimeter < means[side])
+            {
+                for (const EdgeCorner& each : edges[side])
+                    lengths[each.corner] = halfPerimeter * 0.75f;
+            }
+        }
+    }
+}
+
+} // namespace
+
+void MakeEdgesLengths(TagTree& garment)
+{
+    const Indices& corners = FetchCorners(garment);
+    Measurement measurement(corners.size());
+    int pattern = 0;
+    for (const auto& [_, component] : Resolve(garment, kComponents))
+    {
+        const std::size_t verticesNum = Fetch(component, kPlanarPositions).size();
+        measurement.AddPattern(component, CollectRatios(garment, pattern, verticesNum));
+        ++pattern;
+    }
+    Array<float, EdgesLengthsTag> lengths = std::move(measurement).Finish(garment, corners);
+    RepairTriangles(lengths, corners);
+
+    if (TagTree* const draped = Find(garment, kDrapedEdgesLengths))
+        Assign(*draped, lengths);
+    MergeAssign(garment, kEdgesLengths, std::move(lengths));
+}
+
+} // namespace orvan::physics

@@ -1,0 +1,52 @@
+#include "physics/tailor/tailoring.hpp"
+
+#include "physics/tailor/boundary_topology.hpp"
+#include "physics/tailor/common.hpp"
+#include "physics/tailor/edges_lengths.hpp"
+#include "physics/tailor/pleats.hpp"
+#include "physics/tailor/unwelding.hpp"
+
+namespace orvan::physics
+{
+
+namespace
+{
+
+void CompleteComponent(TagTree& component, const TagTree& garment)
+{
+    const Array<Matrix23> identity = {kIdentityFrame};
+    const auto& mapping = Fetch(component, kVertexMapping);
+    const DocComposer compose(component);
+    compose(kPositions, GatherPositions(garment, component));
+    const TagTree& uvs = Resolve(component, kUv0s);
+    compose(kUv1s, uvs);
+    compose(kOrderedIndices);
+    Store(component, kOrderedIndices, SortUnique({mapping.begin(), mapping.end()}));
+    compose(kPlanarTransformation, identity)(kInverseReferenceFrame, identity);
+    if (!Find(component, kPlanarPositions))
+        compose(kPlanarPositions, uvs);
+    UnweldComponents(component);
+}
+
+} // namespace
+
+void TailorGarment(TagTree& garment)
+{
+    for (auto& [_, component] : Resolve(garment, kComponents))
+        CompleteComponent(component, garment);
+    FetchTopologyDigest(garment, false);
+    MakeEdgesLengths(garment);
+    MakeBoundaryTopology(garment);
+    MakePleatsAndConnections(garment);
+}
+
+void MakeWeldedIndices(TagTree& mesh)
+{
+    const auto& mapping = Fetch(mesh, kWeldingMapping);
+    Indices welded = Fetch(mesh, kIndices);
+    for (int& corner : welded)
+        corner = mapping.at(corner);
+    MergeAssign(mesh, kWeldedIndices, std::move(welded));
+}
+
+} // namespace orvan::physics
