@@ -1,15 +1,9 @@
 #include "physics/solver/solver.hpp"
 
 #include "numeric/geometry/bounds.hpp"
-#include "numeric/geometry/topology.hpp"
+#include "numeric/geometry/projection.hpp"
+#include "physics/solver/simulation.hpp"
 #include "runtime/bits/error/error.hpp"
-
-#include <algorithm>
-#include <cmath>
-#include <limits>
-#include <map>
-#include <memory>
-#include <vector>
 
 namespace orvan::physics::solver
 {
@@ -19,262 +13,407 @@ namespace
 
 using numeric::geometry::IsInside;
 
-bool IsFinite(float value)
+/// Lengths and speeds beyond this have no precision left, and their squares might not be finite.
+constexpr float kGreatest = 1e7f;
+
+void CheckRange(float value, float least = -kGreatest)
 {
-    return std::isfinite(value);
+    if (!(value >= least && value <= kGreatest)) // nor is it a number otherwise
+        ORVAN_RAISE(rt::diag::ArgumentError, "number is out of range", rt::diag::ValueInfo<float>(value));
 }
 
-bool IsFinite(const Vector3& vector)
+void CheckRange(const Vector3& vector)
 {
-    return std::isfinite(vector.x) && std::isfinite(vector.y) && std::isfinite(vector.z);
+    CheckRange(vector.x);
+    CheckRange(vector.y);
+    CheckRange(vector.z);
 }
 
-template <typename Value>
-void CheckFinite(std::span<const Value> values)
+void CheckRange(std::span<const Vector3> vectors)
 {
-    if (!std::ranges::all_of(values, [](const Value& value) { return IsFinite(value); }))
-        ORVAN_RAISE(rt::diag::ArgumentError, "number is not finite");
+    for (const Vector3& vector : vectors)
+        CheckRange(vector);
 }
 
 void CheckCount(std::size_t count, std::size_t expected)
 {
     if (count != expected)
-        ORVAN_RAISE(rt::diag::ArgumentError, "array length is invalid", rt::diag::SizeInfo(count));
+        ORVAN_RAISE(rt::diag::ArgumentError, "number of elements is invalid", rt::diag::SizeInfo(count));
 }
 
-/// What both kinds of shapes keep.
-struct Vertices
+std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
+                              std::span<const Triangle> triangles, std::span<const Vector3> positions)
 {
-    std::vector<Vector3> positions;
-    std::vector<Vector3> velocities;
-    std::vector<Triangle> triangles;
-
-    Vertices(std::span<const Vector3> positions, std::span<const Triangle> triangles)
-        : positions(positions.begin(), positions.end()), velocities(positions.size())
+    CheckRange(origin);
+    CheckRange(direction);
+    std::optional<RayHit> nearest;
+    for (const Triangle& triangle : triangles)
     {
-        CheckFinite(positions);
-        std::ranges::copy_if(triangles, std::back_inserter(this->triangles),
-                             [&](const Triangle& triangle) { return IsInside(triangle, positions.size()); });
+        if (!IsInside(triangle, positions.size()))
+            continue;
+        const Vector3 a = positions[triangle.x] - origin;
+        const Vector3 b = positions[triangle.y] - origin;
+        const Vector3 c = positions[triangle.z] - origin;
+        // The weights of the corners where the ray crosses the plane, times some number.
+        const float weights[] = {Dot(direction, Cross(b, c)), Dot(direction, Cross(c, a)),
+                                 Dot(direction, Cross(a, b))};
+        const auto [least, greatest] = std::ranges::minmax(weights);
+        if (least < 0 && greatest > 0)
+            continue;
+        const Vector3 normal = Cross(b - a, c - a);
+        const float distance = Dot(a, normal) / Dot(direction, normal);
+        if (!(distance >= 0) || distance >= (nearest ? nearest->distance : kGreatest))
+            continue;
+        const auto heaviest =
+            std::ranges::max_element(weights, {}, [](float weight) { return std::abs(weight); });
+        nearest = RayHit{(&triangle.x)[heaviest - weights], distance};
     }
+    return nearest;
+}
 
-    std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction) const
-    {
-        std::optional<RayHit> nearest;
-        for (const Triangle& triangle : triangles)
-        {
-            const Vector3 a = positions[triangle.x] - origin;
-            const Vector3 b = positions[triangle.y] - origin;
-            const Vector3 c = positions[triangle.z] - origin;
-            const float weights[] = {Dot(direction, Cross(b, c)), Dot(direction, Cross(c, a)),
-                                     Dot(direction, Cross(a, b))};
-            const auto [least, greatest] = std::ranges::minmax(weights);
-            const Vector3 normal = Cross(b - a, c - a);
-            const float distance = Dot(a, normal) / Dot(direction, normal);
-            if ((least < 0 && greatest > 0) || !(distance >= 0) || (nearest && nearest->distance <= distance))
-                continue;
-            const auto nextToRay =
-                std::ranges::max_element(weights, {}, [](float weight) { return std::abs(weight); });
-            const int corners[] = {triangle.x, triangle.y, triangle.z};
-            nearest = RayHit{corners[nextToRay - weights], distance};
-        }
-        return nearest;
-    }
-};
-
-template <typename Interface>
-class ShapeImpl : public Interface
+class BodyImpl : public Body
 {
 public:
-    ShapeImpl(std::span<const Vector3> positions, std::span<const Triangle> triangles)
-        : vertices_(positions, triangles)
+    BodyImpl(std::span<const Vector3> positions, std::span<const Triangle> triangles)
+        : triangles_(triangles.begin(), triangles.end()),
+          positions_(positions.begin(), positions.end()),
+          previous_(positions_),
+          target_(positions_),
+          surface_(positions, triangles)
     {
     }
 
-    std::size_t GetVerticesNum() const override { return vertices_.positions.size(); }
+    std::size_t GetVerticesNum() const override { return positions_.size(); }
 
     void GetPositions(std::span<Vector3> positions) const override
     {
         CheckCount(positions.size(), GetVerticesNum());
-        std::ranges::copy(vertices_.positions, positions.begin());
+        std::ranges::copy(positions_, positions.begin());
     }
 
     void GetVelocities(std::span<Vector3> velocities) const override
     {
         CheckCount(velocities.size(), GetVerticesNum());
-        std::ranges::copy(vertices_.velocities, velocities.begin());
+        const float scale = remaining_ > 0 ? 1 / remaining_ : 0;
+        std::ranges::transform(target_, positions_, velocities.begin(),
+                               [&](const Vector3& target, const Vector3& position)
+                               { return (target - position) * scale; });
     }
 
     std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction) const override
     {
-        return vertices_.CastRay(origin, direction);
+        return solver::CastRay(origin, direction, triangles_, positions_);
     }
-
-    Vertices vertices_;
-};
-
-class BodyImpl : public ShapeImpl<Body>
-{
-public:
-    using ShapeImpl::ShapeImpl;
 
     void Stop() override { remaining_ = 0; }
 
     void Move(std::span<const Vector3> positions, float seconds) override
     {
         CheckCount(positions.size(), GetVerticesNum());
-        CheckFinite(positions);
+        CheckRange(positions);
+        CheckRange(seconds, 0);
         target_.assign(positions.begin(), positions.end());
-        remaining_ = std::max(seconds, 0.0f);
-        if (remaining_ == 0)
-            vertices_.positions = target_;
+        remaining_ = seconds;
+        if (seconds == 0)
+        {
+            positions_ = target_;
+            isPutElsewhere_ = true;
+        }
     }
 
-    void Advance(float seconds)
+    /// Goes on by a short time. Returns whether the body has jumped, and would tear up what it wears.
+    bool Advance(float seconds)
     {
-        if (remaining_ <= 0)
-            return;
-        const float share = std::min(1.0f, seconds / remaining_);
-        for (std::size_t vertex = 0; vertex < target_.size(); ++vertex)
-            vertices_.positions[vertex] += (target_[vertex] - vertices_.positions[vertex]) * share;
-        remaining_ -= seconds;
+        constexpr float kShortestJump = 3;
+        constexpr float kGreatestVelocity = 1000;
+        previous_ = positions_;
+        if (remaining_ > 0)
+        {
+            const float share = std::min(1.0f, seconds / remaining_);
+            for (std::size_t vertex = 0; vertex < positions_.size(); ++vertex)
+                positions_[vertex] += (target_[vertex] - positions_[vertex]) * share;
+            remaining_ = share < 1 ? remaining_ - seconds : 0;
+        }
+        else if (!isPutElsewhere_ && surface_.GetLongestWay() == 0)
+            return false;
+        surface_.Move(positions_);
+        return std::exchange(isPutElsewhere_, false) ||
+               surface_.GetLongestWay() > std::max(kShortestJump, kGreatestVelocity * seconds);
+    }
+
+    /// Is where it is, without having moved there.
+    void Rest()
+    {
+        previous_ = positions_;
+        surface_.Move(positions_);
+    }
+
+    const BodySurface& GetSurface() const { return surface_; }
+
+    /// The place of a snapped vertex at the beginning and the end of the last advance.
+    std::optional<std::pair<Vector3, Vector3>> FindPlace(const Snap& snap, float height) const
+    {
+        const Triangle* const triangle =
+            numeric::geometry::FindTriangle(triangles_, snap.triangle, positions_.size());
+        if (!triangle)
+            return std::nullopt;
+        const auto& [a, b, c] = *triangle;
+        const numeric::geometry::Projection projection = {snap.weights, height};
+        return std::pair(UnprojectFromTriangle(projection, previous_[a], previous_[b], previous_[c]),
+                         UnprojectFromTriangle(projection, positions_[a], positions_[b], positions_[c]));
     }
 
 private:
+    std::vector<Triangle> triangles_;
+    std::vector<Vector3> positions_;
+    std::vector<Vector3> previous_;
     std::vector<Vector3> target_;
     float remaining_ = 0;
+    bool isPutElsewhere_ = false;
+    BodySurface surface_;
 };
 
-class ClothImpl : public ShapeImpl<Cloth>
+class ClothImpl : public Cloth
 {
 public:
-    struct Spring
+    ClothImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
+        : simulation_(simulation),
+          triangles_(triangles.begin(), triangles.end()),
+          state_(triangles, positions.size())
     {
-        Edge edge;
-        float length;
-    };
-
-    ClothImpl(std::span<const Vector3> positions, std::span<const Triangle> triangles)
-        : ShapeImpl(positions, triangles), materials_(positions.size())
-    {
-        for (const auto& [a, b, c] : vertices_.triangles)
-            for (const Edge& edge : {Edge{a, b}, Edge{b, c}, Edge{c, a}})
-                lengths_[numeric::geometry::MakeEdgeKey(edge.x, edge.y)] =
-                    Length(positions[edge.x] - positions[edge.y]);
+        for (const auto& [a, b, c] : triangles_)
+        {
+            const bool isInside = IsInside(Triangle{a, b, c}, positions.size());
+            for (const Edge& side : {Edge{a, b}, Edge{b, c}, Edge{c, a}})
+                lengths_.push_back(isInside ? Length(positions[side.y] - positions[side.x]) : 0);
+        }
+        simulation_.Add(state_);
+        SetPositions(positions);
     }
 
-    void Stop() override { std::ranges::fill(vertices_.velocities, Vector3{}); }
+    ~ClothImpl() override { simulation_.Remove(state_); }
+
+    std::size_t GetVerticesNum() const override { return state_.materials.size(); }
+
+    void GetPositions(std::span<Vector3> positions) const override
+    {
+        Fill(positions, [&](int vertex) { return ToVector(simulation_.positions[state_.first + vertex]); });
+    }
+
+    void GetVelocities(std::span<Vector3> velocities) const override
+    {
+        Fill(velocities, [&](int vertex) { return ToVector(simulation_.velocities[state_.first + vertex]); });
+    }
+
+    std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction) const override
+    {
+        std::vector<Vector3> positions(GetVerticesNum());
+        GetPositions(positions);
+        return solver::CastRay(origin, direction, triangles_, positions);
+    }
+
+    void Stop() override
+    {
+        std::fill_n(simulation_.velocities.begin() + state_.first, GetVerticesNum(), Lanes{});
+    }
 
     void SetMaterials(std::span<const Material> materials) override
     {
         CheckCount(materials.size(), GetVerticesNum());
-        materials_.assign(materials.begin(), materials.end());
+        for (const auto& [inverseMass, stretch, bending, thickness, dynamicFriction, staticFriction, air,
+                          damping] : materials)
+            for (const float value :
+                 {inverseMass, stretch, bending, thickness, dynamicFriction, staticFriction, air, damping})
+                CheckRange(value, 0);
+        for (std::size_t vertex = 0; vertex < materials.size(); ++vertex)
+        {
+            Material& material = state_.materials[Number(vertex)];
+            material = materials[vertex];
+            for (float* const share :
+                 {&material.stretchStiffness, &material.bendingStiffness, &material.damping})
+                *share = std::min(*share, 1.0f);
+        }
+        isRestStale_ = true;
     }
 
     void SetEdgeLengths(std::span<const float> lengths) override
     {
-        CheckFinite(lengths);
-        CheckCount(lengths.size(), 3 * vertices_.triangles.size());
-        for (std::size_t triangle = 0; triangle < vertices_.triangles.size(); ++triangle)
-        {
-            const auto& [a, b, c] = vertices_.triangles[triangle];
-            lengths_[numeric::geometry::MakeEdgeKey(a, b)] = lengths[3 * triangle];
-            lengths_[numeric::geometry::MakeEdgeKey(b, c)] = lengths[3 * triangle + 1];
-            lengths_[numeric::geometry::MakeEdgeKey(c, a)] = lengths[3 * triangle + 2];
-        }
+        CheckCount(lengths.size(), lengths_.size());
+        for (const float length : lengths)
+            CheckRange(length, 0);
+        lengths_.assign(lengths.begin(), lengths.end());
+        isRestStale_ = true;
     }
 
-    void SetPleats(std::span<const Pleat>) override {}
+    void SetPleats(std::span<const Pleat> pleats) override
+    {
+        for (const Pleat& pleat : pleats)
+            CheckRange(pleat.angle);
+        state_.pleats.clear();
+        for (const auto& [start, end, firstApex, secondApex, angle] : pleats)
+            if (AreVertices({start, end, firstApex, secondApex}))
+                state_.AddPleat({Number(start), Number(end), Number(firstApex), Number(secondApex), angle});
+        isRestStale_ = true;
+    }
 
-    void SetSnaps(const Body&, std::span<const Snap>) override {}
+    void SetSnaps(const Body& body, std::span<const Snap> snaps) override
+    {
+        for (const Snap& snap : snaps)
+        {
+            CheckRange(snap.weights);
+            CheckRange(snap.height);
+            CheckRange(snap.strength, 0);
+            CheckRange(snap.distance, 0);
+        }
+        body_ = &static_cast<const BodyImpl&>(body);
+        snaps_.clear();
+        std::ranges::copy_if(snaps, std::back_inserter(snaps_),
+                             [&](const Snap& snap) { return AreVertices({snap.vertex}); });
+    }
 
-    void SetFasteners(std::span<const Edge>) override {}
+    void SetFasteners(std::span<const Edge> pairs) override
+    {
+        state_.fasteners.clear();
+        for (const auto& [first, second] : pairs)
+            if (AreVertices({first, second}))
+                state_.fasteners.push_back({Number(first), Number(second)});
+    }
 
     void SetPositions(std::span<const Vector3> positions) override
     {
         CheckCount(positions.size(), GetVerticesNum());
-        CheckFinite(positions);
-        vertices_.positions.assign(positions.begin(), positions.end());
+        CheckRange(positions);
+        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+            Put(Number(vertex), positions[vertex]);
         Stop();
     }
 
     void MoveVertex(int vertex, const Vector3& displacement) override
     {
-        vertices_.positions.at(vertex) += displacement;
+        const int number = FindNumber(vertex);
+        const Vector3 position = ToVector(simulation_.positions[state_.first + number]) + displacement;
+        CheckRange(position);
+        Put(number, position);
     }
 
     void PushVertex(int vertex, const Vector3& velocity) override
     {
-        vertices_.velocities.at(vertex) += velocity;
+        CheckRange(velocity);
+        simulation_.velocities[state_.first + FindNumber(vertex)] += ToLanes(velocity);
     }
 
-    void Grip(int vertex, const GripSettings&) override
+    void Grip(int vertex, const GripSettings& settings) override
     {
-        grip_ = vertex;
-        gripPosition_ = vertices_.positions.at(vertex);
+        CheckRange(settings.minimumStrength, 0);
+        CheckRange(settings.maximumStrength, 0);
+        state_.Grip(FindNumber(vertex), settings, simulation_.positions.data() + state_.first);
     }
 
-    void MoveGrip(const Vector3& position) override { gripPosition_ = position; }
-
-    void ReleaseGrip() override { grip_ = -1; }
-
-    void PutOver(const Cloth&) override {}
-
-    void GetTensions(std::span<float> tensions) const override { std::ranges::fill(tensions, 1.0f); }
-
-    void GetPressures(std::span<float> pressures) const override { std::ranges::fill(pressures, 0.0f); }
-
-    void Advance(float seconds, const Parameters& parameters,
-                 const std::vector<std::unique_ptr<BodyImpl>>& bodies)
+    void MoveGrip(const Vector3& position) override
     {
-        std::vector<Vector3>& positions = vertices_.positions;
-        const std::vector<Vector3> before = positions;
-        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
-            if (materials_[vertex].inverseMass > 0)
-                positions[vertex] += (vertices_.velocities[vertex] + parameters.gravity * seconds) * seconds;
-        if (grip_ >= 0)
-            positions[grip_] = gripPosition_;
-        for (const auto& [edge, length] : lengths_)
+        CheckRange(position);
+        if (state_.grip)
+            state_.grip->target = ToLanes(position);
+    }
+
+    void ReleaseGrip() override { state_.grip.reset(); }
+
+    void PutOver(const Cloth& inner) override
+    {
+        ClothState& other = const_cast<ClothState&>(static_cast<const ClothImpl&>(inner).state_);
+        if (state_.LiesOver(other) || &other == &state_)
+            return;
+        std::erase(other.under, &state_);
+        state_.under.push_back(&other);
+    }
+
+    void GetTensions(std::span<float> tensions) const override
+    {
+        const std::vector<float> values = state_.ComputeTensions(simulation_.positions.data() + state_.first);
+        Fill(tensions, [&](int vertex) { return values[vertex]; });
+    }
+
+    void GetPressures(std::span<float> pressures) const override
+    {
+        Fill(pressures,
+             [&](int vertex)
+             {
+                 const float inverseMass = state_.materials[vertex].inverseMass;
+                 return inverseMass > 0
+                            ? simulation_.pushes[state_.first + vertex] * kSurfaceDensity / inverseMass
+                            : 0;
+             });
+    }
+
+    /// Brings what the simulation reads up to date for a step of this length.
+    void Prepare(float seconds)
+    {
+        if (std::exchange(isRestStale_, false))
         {
-            const Vector3 difference = positions[edge.y] - positions[edge.x];
-            const float first = materials_[edge.x].inverseMass;
-            const float second = materials_[edge.y].inverseMass;
-            const float distance = Length(difference);
-            if (distance == 0 || first + second == 0)
-                continue;
-            const Vector3 shift = difference * ((distance - length) / distance / (first + second));
-            positions[edge.x] += shift * first;
-            positions[edge.y] += shift * -second;
+            state_.SetRest(lengths_);
+            for (int vertex = 0; vertex < state_.GetVerticesNum(); ++vertex)
+                simulation_.positions[state_.first + vertex][3] = state_.GetInverseMass(vertex);
         }
-        for (const auto& body : bodies)
-            for (Vector3& position : positions)
-                Leave(body->vertices_, position);
-        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
-            vertices_.velocities[vertex] = (positions[vertex] - before[vertex]) * (0.999f / seconds);
+        if (state_.grip)
+            state_.grip->Advance(seconds);
+
+        state_.targets.clear();
+        for (const Snap& snap : snaps_)
+        {
+            const int vertex = Number(snap.vertex);
+            // Cloth that lies under this one needs room as well, or both would tremble.
+            const float height = std::max(snap.height, state_.GetLeastHeight(vertex));
+            if (const auto place = body_->FindPlace(snap, height))
+                state_.targets.push_back(
+                    {vertex, ToLanes(place->first), ToLanes(place->second), snap.strength, snap.distance});
+        }
+    }
+
+    /// The body is about to go.
+    void Forget(const Shape& body)
+    {
+        if (body_ == &body)
+            snaps_.clear();
     }
 
 private:
-    /// Puts a position that is shortly behind one of the body's triangles in front of it.
-    static void Leave(const Vertices& body, Vector3& position)
+    int Number(std::size_t vertex) const { return state_.fabric.GetNumbers()[vertex]; }
+
+    int FindNumber(int vertex) const
     {
-        constexpr float kThickness = 0.35f;
-        for (const Triangle& triangle : body.triangles)
-        {
-            const Vector3 a = body.positions[triangle.x];
-            const Vector3 b = body.positions[triangle.y];
-            const Vector3 c = body.positions[triangle.z];
-            const Vector3 normal = Normalized(Cross(b - a, c - a));
-            const float height = Dot(position - a, normal);
-            if (height > kThickness || height < -1 || Dot(Cross(b - a, position - a), normal) < 0 ||
-                Dot(Cross(c - b, position - b), normal) < 0 || Dot(Cross(a - c, position - c), normal) < 0)
-                continue;
-            position += normal * (kThickness - height);
-        }
+        rt::bits::CheckIndex(static_cast<std::size_t>(vertex), GetVerticesNum());
+        return Number(vertex);
     }
 
-    std::map<Edge, float> lengths_;
-    std::vector<Material> materials_;
-    int grip_ = -1;
-    Vector3 gripPosition_;
+    bool AreVertices(std::initializer_list<int> vertices) const
+    {
+        return std::ranges::all_of(vertices, [&](int vertex) { return IsInside(vertex, GetVerticesNum()); });
+    }
+
+    void Put(int number, const Vector3& position)
+    {
+        Lanes& place = simulation_.positions[state_.first + number];
+        const float inverseMass = place[3];
+        place = ToLanes(position);
+        place[3] = inverseMass;
+        simulation_.contacts[state_.first + number].reach = std::numeric_limits<float>::infinity();
+    }
+
+    template <typename Value, typename Get>
+    void Fill(std::span<Value> values, const Get& get) const
+    {
+        CheckCount(values.size(), GetVerticesNum());
+        for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
+            values[vertex] = get(Number(vertex));
+    }
+
+    Simulation& simulation_;
+    const std::vector<Triangle> triangles_;
+    ClothState state_;
+    std::vector<float> lengths_;
+    bool isRestStale_ = true;
+    const BodyImpl* body_ = nullptr;
+    std::vector<Snap> snaps_;
 };
 
 class SolverImpl : public Solver
@@ -282,45 +421,82 @@ class SolverImpl : public Solver
 public:
     Body& AddBody(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
+        CheckRange(positions);
         return *bodies_.emplace_back(std::make_unique<BodyImpl>(positions, triangles));
     }
 
     Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
-        return *cloths_.emplace_back(std::make_unique<ClothImpl>(positions, triangles));
+        CheckRange(positions);
+        auto cloth = std::make_unique<ClothImpl>(simulation_, positions, triangles);
+        for (const auto& other : cloths_)
+            cloth->PutOver(*other);
+        return *cloths_.emplace_back(std::move(cloth));
     }
 
     void Remove(const Shape& shape) override
     {
+        for (const auto& cloth : cloths_)
+            cloth->Forget(shape);
         const auto isShape = [&](const auto& other) { return other.get() == &shape; };
         std::erase_if(bodies_, isShape);
         std::erase_if(cloths_, isShape);
     }
 
-    void SetParameters(const Parameters& parameters) override { parameters_ = parameters; }
+    void SetParameters(const Parameters& parameters) override
+    {
+        CheckRange(parameters.gravity);
+        CheckRange(parameters.wind);
+        CheckRange(parameters.drag, 0);
+        CheckRange(parameters.velocityLimit, 0);
+        if (parameters.floor)
+        {
+            CheckRange(parameters.floor->point);
+            CheckRange(parameters.floor->normal);
+        }
+        parameters_ = parameters;
+    }
 
     const Parameters& GetParameters() const override { return parameters_; }
 
     void Step(float seconds) override
     {
-        constexpr float kSubstep = 0.001f;
-        const int count = std::max(1, static_cast<int>(std::lround(seconds / kSubstep)));
-        for (int substep = 0; substep < count; ++substep)
-        {
-            for (const auto& body : bodies_)
-                body->Advance(seconds / count);
-            for (const auto& cloth : cloths_)
-                cloth->Advance(seconds / count, parameters_, bodies_);
-        }
+        constexpr float kLongest = 1;
+        constexpr float kLongestWithTheSameContacts = 0.01f;
+        if (!(seconds > 0 && seconds <= kLongest))
+            ORVAN_RAISE(rt::diag::ArgumentError, "time step is invalid", rt::diag::ValueInfo<float>(seconds));
+        simulation_.timings = {};
+        const int count = static_cast<int>(std::ceil(seconds / kLongestWithTheSameContacts * 0.9999f));
+        for (int index = 0; index < count; ++index)
+            Advance(seconds / static_cast<float>(count));
     }
 
-    const Timings& GetTimings() const override { return timings_; }
+    const Timings& GetTimings() const override { return simulation_.timings; }
 
 private:
+    void Advance(float seconds)
+    {
+        const auto start = std::chrono::steady_clock::now();
+        std::vector<const BodySurface*> surfaces;
+        for (const auto& body : bodies_)
+        {
+            if (body->Advance(seconds))
+            {
+                simulation_.Follow(body->GetSurface());
+                body->Rest();
+            }
+            surfaces.push_back(&body->GetSurface());
+        }
+        for (const auto& cloth : cloths_)
+            cloth->Prepare(seconds);
+        simulation_.timings.other += std::chrono::steady_clock::now() - start;
+        simulation_.Step(seconds, parameters_, surfaces);
+    }
+
+    Parameters parameters_;
+    Simulation simulation_;
     std::vector<std::unique_ptr<BodyImpl>> bodies_;
     std::vector<std::unique_ptr<ClothImpl>> cloths_;
-    Parameters parameters_;
-    Timings timings_;
 };
 
 } // namespace

@@ -98,8 +98,7 @@ struct Snap
 /// An edge that is folded.
 struct Pleat
 {
-    /// The edge, and the opposite corners of the two triangles there. The first triangle has them in this
-    /// order.
+    /// The edge, and the opposite corners of the two triangles there.
     int start, end, firstApex, secondApex;
     /// Between the front sides of the triangles. Pi is flat, and below 0 it is measured between the back
     /// sides.

@@ -1,0 +1,255 @@
+#include "physics/solver/body_surface.hpp"
+
+#include "numeric/geometry/bounds.hpp"
+#include "physics/solver/sides.hpp"
+
+#include <boost/pending/disjoint_sets.hpp>
+
+#include <array>
+#include <map>
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+using numeric::Triangle;
+using numeric::Vector3;
+using Sets = boost::disjoint_sets_with_storage<>;
+
+/// Numbers the sets from 0 in the order of their first members.
+std::vector<int> NumberSets(Sets& sets, std::size_t count)
+{
+    std::vector<int> numbers(count, -1);
+    std::vector<int> members(count);
+    int next = 0;
+    for (std::size_t member = 0; member < count; ++member)
+    {
+        int& number = numbers[sets.find_set(member)];
+        if (number < 0)
+            number = next++;
+        members[member] = number;
+    }
+    return members;
+}
+
+/// Finds the vertices that are less than about a hundredth apart.
+std::vector<int> NumberPlaces(std::span<const Vector3> positions)
+{
+    constexpr float kCell = 0.01f;
+    using Cell = std::array<long long, 3>;
+    Sets sets(positions.size());
+    // Neighbours on two sides of a cell's border are in the same cell once the cells are shifted.
+    for (const float shift : {0.0f, 0.5f})
+    {
+        std::vector<std::pair<Cell, std::size_t>> cells;
+        cells.reserve(positions.size());
+        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+        {
+            const auto& [x, y, z] = positions[vertex] / kCell;
+            cells.push_back(
+                {{std::llround(x + shift), std::llround(y + shift), std::llround(z + shift)}, vertex});
+        }
+        std::ranges::sort(cells);
+        for (std::size_t index = 1; index < cells.size(); ++index)
+            if (cells[index - 1].first == cells[index].first)
+                sets.union_set(cells[index - 1].second, cells[index].second);
+    }
+    return NumberSets(sets, positions.size());
+}
+
+Lanes ComputeNormal(const Triangle& triangle, std::span<const Lanes> positions)
+{
+    return Cross(positions[triangle.y] - positions[triangle.x],
+                 positions[triangle.z] - positions[triangle.x]);
+}
+
+} // namespace
+
+BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Triangle> triangles)
+{
+    const std::vector<int> places = NumberPlaces(positions);
+    for (std::size_t vertex = 0; vertex < places.size(); ++vertex)
+        if (places[vertex] == static_cast<int>(sources_.size()))
+            sources_.push_back(static_cast<int>(vertex));
+    for (const Triangle& triangle : triangles)
+    {
+        if (!numeric::geometry::IsInside(triangle, positions.size()))
+            continue;
+        const Triangle welded = Map([&](int vertex) { return places[vertex]; }, triangle);
+        if (welded.x != welded.y && welded.y != welded.z && welded.z != welded.x)
+            triangles_.push_back(welded);
+    }
+    for (const int source : sources_)
+        ends_.push_back(ToLanes(positions[source]));
+    starts_ = ends_;
+    FindCorners();
+    FindParts();
+    ComputeNormals();
+}
+
+void BodySurface::FindCorners()
+{
+    constexpr float kSmoothest = 0.77f; // the cosine of 40 degrees
+    Sets corners(3 * triangles_.size());
+    borders_.resize(triangles_.size());
+    ForEachEdge(triangles_,
+                [&](std::span<const Side> sides)
+                {
+                    if (sides.size() == 1)
+                        borders_[sides[0].triangle] |= 1 << sides[0].corner;
+                    if (sides.size() != 2)
+                        return;
+                    const Lanes first = Normalized(ComputeNormal(triangles_[sides[0].triangle], ends_));
+                    const Lanes second = Normalized(ComputeNormal(triangles_[sides[1].triangle], ends_));
+                    if (Dot(first, second) < kSmoothest)
+                        return;
+                    const auto at = [](const Side& side, int next)
+                    { return 3 * side.triangle + (side.corner + next) % 3; };
+                    const auto vertexAt = [&](int corner) { return (&triangles_[corner / 3].x)[corner % 3]; };
+                    const bool isSameWay = vertexAt(at(sides[0], 0)) == vertexAt(at(sides[1], 0));
+                    corners.union_set(at(sides[0], 0), at(sides[1], isSameWay ? 0 : 1));
+                    corners.union_set(at(sides[0], 1), at(sides[1], isSameWay ? 1 : 0));
+                });
+    const std::vector<int> numbers = NumberSets(corners, 3 * triangles_.size());
+    std::vector<numeric::Edge> pairs;
+    for (int corner = 0; corner < static_cast<int>(numbers.size()); ++corner)
+        pairs.push_back({numbers[corner], corner / 3});
+    corners_.resize(triangles_.size());
+    for (std::size_t triangle = 0; triangle < corners_.size(); ++triangle)
+        corners_[triangle] = {numbers[3 * triangle], numbers[3 * triangle + 1], numbers[3 * triangle + 2]};
+    normals_.resize(numbers.empty() ? 0 : std::ranges::max(numbers) + 1);
+    trianglesAtCorners_ = Lists(normals_.size(), pairs);
+}
+
+void BodySurface::FindParts()
+{
+    Sets vertices(starts_.size());
+    for (const auto& [a, b, c] : triangles_)
+    {
+        vertices.union_set(a, b);
+        vertices.union_set(a, c);
+    }
+    std::map<std::size_t, std::vector<int>> members;
+    for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
+        members[vertices.find_set(triangles_[triangle].x)].push_back(static_cast<int>(triangle));
+
+    std::vector<std::vector<int>> parts;
+    for (auto& [vertex, triangles] : members)
+        parts.push_back(std::move(triangles));
+    std::ranges::stable_sort(parts, std::greater(), &std::vector<int>::size);
+    // A head of hair may have hundreds. Looking for the nearest place of all of them is good enough.
+    constexpr std::size_t kMostParts = 8;
+    while (parts.size() > kMostParts)
+    {
+        parts[kMostParts - 1].insert(parts[kMostParts - 1].end(), parts.back().begin(), parts.back().end());
+        parts.pop_back();
+    }
+    for (std::vector<int>& part : parts)
+    {
+        const bool isClosed =
+            std::ranges::all_of(part, [&](int triangle) { return borders_[triangle] == 0; });
+        parts_.push_back({TriangleTree(std::move(part), triangles_, starts_), isClosed});
+    }
+}
+
+void BodySurface::ComputeNormals()
+{
+    ForBlocks(static_cast<int>(normals_.size()), 1024,
+              [&](int first, int last)
+              {
+                  for (int corner = first; corner < last; ++corner)
+                  {
+                      Lanes sum = {};
+                      for (const int triangle : trianglesAtCorners_[corner])
+                          sum += ComputeNormal(triangles_[triangle], ends_);
+                      normals_[corner] = Normalized(sum);
+                  }
+              });
+}
+
+void BodySurface::Move(std::span<const Vector3> positions)
+{
+    starts_.swap(ends_);
+    float longestSquaredWay = 0;
+    for (std::size_t vertex = 0; vertex < sources_.size(); ++vertex)
+    {
+        ends_[vertex] = ToLanes(positions[sources_[vertex]]);
+        const Lanes way = ends_[vertex] - starts_[vertex];
+        longestSquaredWay = std::max(longestSquaredWay, Dot(way, way));
+    }
+    longestWay_ = std::sqrt(longestSquaredWay);
+    ComputeNormals();
+    for (Part& part : parts_)
+        part.tree.Refit(triangles_, starts_);
+}
+
+Lanes BodySurface::Follow(Lanes point, float& distance) const
+{
+    distance = std::numeric_limits<float>::infinity();
+    Nearest nearest = {.squaredDistance = distance};
+    for (const Part& part : parts_)
+        part.tree.Improve(nearest, point, triangles_, starts_);
+    if (nearest.triangle < 0)
+        return Lanes{};
+    distance = std::sqrt(nearest.squaredDistance);
+
+    const auto& [a, b, c] = triangles_[nearest.triangle];
+    const auto turn = [&, a = a, b = b](Lanes way, std::span<const Lanes> from, std::span<const Lanes> to)
+    {
+        const auto makeAxes = [&](std::span<const Lanes> positions)
+        {
+            const Lanes along = Normalized(positions[b] - positions[a]);
+            const Lanes normal = Normalized(ComputeNormal(triangles_[nearest.triangle], positions));
+            return std::array{along, normal, Cross(along, normal)};
+        };
+        const auto old = makeAxes(from);
+        const auto current = makeAxes(to);
+        return current[0] * Dot(way, old[0]) + current[1] * Dot(way, old[1]) + current[2] * Dot(way, old[2]);
+    };
+    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
+    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
+    return end + turn(point - start, starts_, ends_) - point;
+}
+
+std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reach) const
+{
+    // Behind a sheet, there is no inside to come out of.
+    constexpr float kDeepestOfOpenParts = 20;
+    if (!parts_[part].isClosed)
+        reach = std::min(reach, kDeepestOfOpenParts);
+    Nearest nearest = {.squaredDistance = reach * reach};
+    parts_[part].tree.Improve(nearest, point, triangles_, starts_);
+    if (nearest.triangle < 0)
+        return std::nullopt;
+
+    const auto& [a, b, c] = triangles_[nearest.triangle];
+    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
+    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
+    const auto& [cornerA, cornerB, cornerC] = corners_[nearest.triangle];
+    Lanes normal =
+        Normalized(Interpolate(nearest.weights, normals_[cornerA], normals_[cornerB], normals_[cornerC]));
+
+    // Beyond the border of an open part, the nearest point says nothing about its inside.
+    const int borders = borders_[nearest.triangle];
+    const bool isOnBorder = (borders & 1 && nearest.weights[2] == 0) ||
+                            (borders & 2 && nearest.weights[0] == 0) ||
+                            (borders & 4 && nearest.weights[1] == 0);
+    const Lanes way = point - start;
+    const float distance = Length(way);
+    const bool isInside = !isOnBorder && Dot(way, ComputeNormal(triangles_[nearest.triangle], starts_)) < 0;
+
+    // Around a sharp edge, the surface has no normal of its own.
+    constexpr float kShortestWay = 0.05f;
+    constexpr float kSharpest = 0.9f;
+    if (distance > kShortestWay)
+    {
+        const Lanes outwards = way * ((isInside ? -1 : 1) / distance);
+        if (Dot(outwards, normal) < kSharpest)
+            normal = outwards;
+    }
+    return Touch{start, end - start, normal, isInside ? -distance : distance};
+}
+
+} // namespace orvan::physics::solver

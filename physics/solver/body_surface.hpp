@@ -1,0 +1,73 @@
+#pragma once
+
+#include "physics/solver/lists.hpp"
+#include "physics/solver/triangle_tree.hpp"
+
+#include <optional>
+
+namespace orvan::physics::solver
+{
+
+/// Where a body is next to a point, and how it moves there in the current step.
+struct Touch
+{
+    Lanes point;
+    Lanes motion;
+    /// Outwards.
+    Lanes normal;
+    /// Below 0 inside the body.
+    float height;
+};
+
+/// The surface of a body, made of any triangles, while it moves.
+///
+/// Vertices at the same place are one. Parts that aren't connected may reach into each other.
+class BodySurface
+{
+public:
+    BodySurface(std::span<const numeric::Vector3> positions, std::span<const numeric::Triangle> triangles);
+
+    /// Goes on from where the last motion ended to these positions.
+    void Move(std::span<const numeric::Vector3> positions);
+
+    /// The longest way that a vertex has in the current motion.
+    float GetLongestWay() const { return longestWay_; }
+
+    std::size_t GetPartsNum() const { return parts_.size(); }
+
+    /// The nearest place of a part where it begins the current motion, if it is within reach.
+    std::optional<Touch> Find(std::size_t part, Lanes point, float reach) const;
+
+    /// The way that a point goes when it keeps its place over the nearest triangle in the current motion.
+    Lanes Follow(Lanes point, float& distance) const;
+
+private:
+    struct Part
+    {
+        TriangleTree tree;
+        /// Without a border, so that it has an inside of any depth.
+        bool isClosed;
+    };
+
+    void FindCorners();
+    void FindParts();
+    void ComputeNormals();
+
+    /// For each vertex here, one of those that it stands for.
+    std::vector<int> sources_;
+    std::vector<numeric::Triangle> triangles_;
+    std::vector<Lanes> starts_;
+    std::vector<Lanes> ends_;
+    float longestWay_ = 0;
+
+    /// The normal at each corner. Triangles that meet smoothly have it in common.
+    std::vector<numeric::Triangle> corners_;
+    Lists trianglesAtCorners_;
+    std::vector<Lanes> normals_;
+
+    /// A bit for each side of a triangle that has no other triangle.
+    std::vector<unsigned char> borders_;
+    std::vector<Part> parts_;
+};
+
+} // namespace orvan::physics::solver

@@ -1,0 +1,141 @@
+#include "physics/solver/contacts.hpp"
+
+#include <ranges>
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+constexpr int kBlockSize = 256;
+constexpr float kBodyReach = 3;
+constexpr float kClothReach = 1.5f;
+/// In the distances that vertices keep from each other.
+constexpr float kOwnReach = 1.35f;
+
+void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface* const> bodies)
+{
+    contacts.bodiesNum = 0;
+    float deepest = 0;
+    for (const BodySurface* const body : bodies)
+        for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
+        {
+            const auto touch = body->Find(part, position, std::max(contacts.reach, body->GetLongestWay()));
+            if (!touch)
+                continue;
+            deepest = std::min(deepest, touch->height);
+            const auto first = contacts.bodies;
+            const auto place = std::upper_bound(first, first + contacts.bodiesNum, touch->height,
+                                                [](float height, const Contacts::OnBody& other)
+                                                { return height < other.height; });
+            if (place == first + Contacts::kMostBodies)
+                continue;
+            contacts.bodiesNum = std::min(contacts.bodiesNum + 1, Contacts::kMostBodies);
+            std::move_backward(place, first + contacts.bodiesNum - 1, first + contacts.bodiesNum);
+            *place = {touch->point, touch->motion, touch->normal, touch->height};
+        }
+    contacts.reach = kBodyReach - deepest;
+}
+
+/// The point of a cloth that is next to a position, around one of its vertices.
+Contacts::OnCloth FindPlace(Lanes position, const ClothState& cloth, int vertex,
+                            std::span<const Lanes> positions)
+{
+    Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
+    for (const int triangle : cloth.fabric.GetTrianglesAtVertices()[vertex])
+    {
+        const auto& [a, b, c] = cloth.fabric.GetTriangles()[triangle];
+        const Nearest candidate = FindNearest(position, positions[cloth.first + a],
+                                              positions[cloth.first + b], positions[cloth.first + c]);
+        if (candidate.squaredDistance < nearest.squaredDistance)
+            nearest = {triangle, candidate.weights, candidate.squaredDistance};
+    }
+    const auto& [a, b, c] = cloth.fabric.GetTriangles()[nearest.triangle];
+    return {.corners = {cloth.first + a, cloth.first + b, cloth.first + c},
+            .weights = {nearest.weights[0], nearest.weights[1], nearest.weights[2]},
+            .side = 1};
+}
+
+} // namespace
+
+void FindBodies(std::span<Contacts> contacts, std::span<const Lanes> positions,
+                std::span<const BodySurface* const> bodies)
+{
+    ForBlocks(static_cast<int>(positions.size()), kBlockSize,
+              [&](int first, int last)
+              {
+                  for (int vertex = first; vertex < last; ++vertex)
+                      FindBodies(contacts[vertex], WithoutMass(positions[vertex]), bodies);
+              });
+}
+
+void FindCloths(std::span<Contacts> contacts, std::span<const Lanes> positions,
+                std::span<const ClothState* const> cloths, bool withThemselves, PointGrid& grid)
+{
+    const std::size_t clothsNum = cloths.size();
+    std::vector<unsigned short> clothAt(positions.size());
+    std::vector<unsigned char> isOver(clothsNum * clothsNum);
+    float farthest = kClothReach;
+    for (std::size_t cloth = 0; cloth < clothsNum; ++cloth)
+    {
+        std::ranges::fill(clothAt | std::views::drop(cloths[cloth]->first), cloth);
+        for (std::size_t other = 0; other < clothsNum; ++other)
+            isOver[clothsNum * cloth + other] = cloths[cloth]->LiesOver(*cloths[other]);
+        farthest = std::max(farthest, kOwnReach * cloths[cloth]->ownDistance);
+    }
+    grid.Build(positions, 2 * farthest);
+
+    const auto find = [&](int vertex)
+    {
+        const int number = clothAt[vertex];
+        const ClothState& cloth = *cloths[number];
+        const Lanes position = positions[vertex];
+        const float ownReach = withThemselves ? kOwnReach * cloth.ownDistance : 0;
+        const auto surroundings = cloth.surroundings[vertex - cloth.first];
+        Contacts& found = contacts[vertex];
+        found.neighboursNum = 0;
+        struct
+        {
+            int vertex = -1;
+            float squaredDistance = kClothReach * kClothReach;
+        } nearest[2]; // under and over the vertex
+
+        grid.VisitNear(position,
+                       [&](int other, Lanes place)
+                       {
+                           const Lanes way = place - position;
+                           const float squaredDistance = Dot(way, way);
+                           const int otherNumber = clothAt[other];
+                           if (otherNumber != number)
+                           {
+                               auto& best = nearest[isOver[clothsNum * otherNumber + number]];
+                               if (squaredDistance < best.squaredDistance)
+                                   best = {other, squaredDistance};
+                           }
+                           else if (squaredDistance < ownReach * ownReach &&
+                                    found.neighboursNum < Contacts::kMostNeighbours &&
+                                    !std::ranges::binary_search(surroundings, other - cloth.first))
+                               found.neighbours[found.neighboursNum++] = other;
+                       });
+
+        found.clothsNum = 0;
+        for (const int side : {0, 1})
+        {
+            if (nearest[side].vertex < 0)
+                continue;
+            const ClothState& other = *cloths[clothAt[nearest[side].vertex]];
+            Contacts::OnCloth& place = found.cloths[found.clothsNum++];
+            place = FindPlace(position, other, nearest[side].vertex - other.first, positions);
+            place.side = side ? -1 : 1;
+        }
+    };
+    ForBlocks(static_cast<int>(positions.size()), kBlockSize,
+              [&](int first, int last)
+              {
+                  for (int vertex = first; vertex < last; ++vertex)
+                      find(vertex);
+              });
+}
+
+} // namespace orvan::physics::solver

@@ -1,0 +1,419 @@
+#include "physics/solver/simulation.hpp"
+
+#include "physics/solver/pleats.hpp"
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+constexpr float kSubstepSeconds = 0.001f;
+
+/// What a vertex slides along.
+struct Obstacle
+{
+    Lanes normal;
+    /// How far it has moved in the sub-step.
+    Lanes motion;
+    float dynamicFriction;
+    float staticFriction;
+    /// How much of the friction moves this vertex, and not the obstacle.
+    float share;
+};
+
+struct Particle
+{
+    Lanes position;
+    Lanes previous;
+};
+
+/// Pushes a vertex out of an obstacle. This doesn't make it any faster than the obstacle is, or cloth would
+/// jump off what it has only come too near to.
+void Push(Particle& particle, float distance, const Obstacle& obstacle)
+{
+    const auto& [normal, motion, dynamicFriction, staticFriction, share] = obstacle;
+    const float leaving = Dot(particle.position - particle.previous - motion, normal);
+    const float gained = leaving + distance - std::max(leaving, 0.0f);
+    if (gained > 0)
+        particle.previous += normal * gained;
+    particle.position += normal * distance;
+
+    Lanes slip = WithoutMass(particle.position - particle.previous - motion);
+    slip -= normal * Dot(slip, normal);
+    const float length = Length(slip);
+    if (length < 1e-9f)
+        return;
+    const float held =
+        length < staticFriction * distance ? 1 : std::min(1.0f, dynamicFriction * distance / length);
+    particle.position -= slip * (held * share);
+}
+
+/// Of one value for each vertex. A vertex without neighbours keeps its own.
+Lanes MeanOfNeighbours(std::span<const Lanes> values, const ClothState& cloth, int vertex)
+{
+    const std::span<const int> neighbours = cloth.fabric.GetNeighbours()[vertex - cloth.first];
+    if (neighbours.empty())
+        return values[vertex];
+    Lanes sum = {};
+    for (const int neighbour : neighbours)
+        sum += values[cloth.first + neighbour];
+    return sum * (1 / static_cast<float>(neighbours.size()));
+}
+
+/// Draws two vertices together until they are this near.
+void Fasten(Lanes& first, Lanes& second, float distance)
+{
+    constexpr float kMostAtOnce = 0.1f;
+    const Lanes way = WithoutMass(second - first);
+    const float length = Length(way);
+    const float resistance = first[3] + second[3];
+    if (length <= distance || resistance == 0)
+        return;
+    const Lanes shift = way * (std::min(length - distance, kMostAtOnce) / (length * resistance));
+    first += shift * first[3];
+    second -= shift * second[3];
+}
+
+} // namespace
+
+struct Simulation::Substep
+{
+    float seconds;
+    /// The part of the step that has passed at its end, and the sub-step's own part.
+    float progress;
+    float share;
+    int passes;
+    Lanes gravity;
+    Lanes wind;
+    /// How much of the air's speed is taken on along the cloth and across it.
+    float airAlong;
+    float airAcross;
+    float velocityLimit;
+    const std::optional<Floor>& floor;
+};
+
+void Simulation::Add(ClothState& cloth)
+{
+    cloths_.push_back(&cloth);
+    cloth.first = static_cast<int>(positions.size());
+    positions.resize(positions.size() + cloth.GetVerticesNum());
+    velocities.resize(positions.size());
+    contacts.resize(positions.size());
+    pushes.resize(positions.size());
+    Arrange();
+}
+
+void Simulation::Remove(const ClothState& cloth)
+{
+    const auto erase = [&](auto& array)
+    { array.erase(array.begin() + cloth.first, array.begin() + cloth.first + cloth.GetVerticesNum()); };
+    erase(positions);
+    erase(velocities);
+    erase(contacts);
+    erase(pushes);
+    std::erase(cloths_, &cloth);
+    for (ClothState* const other : cloths_)
+    {
+        std::erase(other->under, &cloth);
+        if (other->first > cloth.first)
+            other->first -= cloth.GetVerticesNum();
+    }
+    Arrange();
+}
+
+void Simulation::Arrange()
+{
+    previous_.resize(positions.size());
+    normals_.resize(positions.size());
+    copies_.resize(positions.size());
+    previousCopies_.resize(positions.size());
+    blocks_.clear();
+    phases_.clear();
+    for (const ClothState* const cloth : cloths_)
+    {
+        const int end = cloth->first + cloth->GetVerticesNum();
+        for (int first = cloth->first; first < end; first += static_cast<int>(kPatchSize))
+            blocks_.push_back({cloth, first, std::min(first + static_cast<int>(kPatchSize), end)});
+        const auto phases = cloth->fabric.GetPhases();
+        phases_.resize(std::max(phases_.size(), phases.size()));
+        for (std::size_t phase = 0; phase < phases.size(); ++phase)
+            for (const Fabric::Task& task : phases[phase])
+                phases_[phase].push_back({cloth, task});
+    }
+}
+
+template <typename Function>
+void Simulation::ForVertices(const Function& function)
+{
+    ForBlocks(static_cast<int>(blocks_.size()), 1,
+              [&](int firstBlock, int lastBlock)
+              {
+                  for (int block = firstBlock; block < lastBlock; ++block)
+                      for (int vertex = blocks_[block].first; vertex < blocks_[block].last; ++vertex)
+                          function(*blocks_[block].cloth, vertex);
+              });
+}
+
+void Simulation::Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies)
+{
+    using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    FindBodies(contacts, positions, bodies);
+    const bool hasOthers = cloths_.size() > 1 || parameters.selfCollision;
+    if (hasOthers)
+        FindCloths(contacts, positions, cloths_, parameters.selfCollision, grid_);
+    auto now = Clock::now();
+    timings.findingContacts += now - start;
+
+    const int substepsNum = std::max(1, static_cast<int>(std::lround(seconds / kSubstepSeconds)));
+    constexpr float kDragAcross = 6;
+    const float substepSeconds = seconds / static_cast<float>(substepsNum);
+    Substep substep = {
+        .seconds = substepSeconds,
+        .progress = 0,
+        .share = 1 / static_cast<float>(substepsNum),
+        .passes = std::max(1, static_cast<int>(std::lround(parameters.iterations * substepSeconds / 0.01f))),
+        .gravity = ToLanes(parameters.gravity),
+        .wind = ToLanes(parameters.wind),
+        .airAlong = 1 - std::exp(-parameters.drag * substepSeconds),
+        .airAcross = 1 - std::exp(-kDragAcross * substepSeconds),
+        .velocityLimit = parameters.velocityLimit,
+        .floor = parameters.floor,
+    };
+    ComputeNormals();
+    std::ranges::fill(pushes, 0.0f);
+    copies_ = positions;
+    ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
+    for (int index = 1; index <= substepsNum; ++index)
+    {
+        const auto substepStart = Clock::now();
+        timings.other += substepStart - now;
+        substep.progress = static_cast<float>(index) * substep.share;
+        Pull(substep, parameters.snapping);
+        SolveFabric(substep);
+        const auto solved = Clock::now();
+        timings.cloth += solved - substepStart;
+
+        if (hasOthers)
+        {
+            previousCopies_.swap(copies_);
+            ForVertices([&](const ClothState&, int vertex) { copies_[vertex] = positions[vertex]; });
+        }
+        ForVertices(
+            [&](const ClothState& cloth, int vertex)
+            {
+                if (positions[vertex][3] > 0)
+                    Collide(substep, cloth, vertex);
+                velocities[vertex] =
+                    WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
+                if (index < substepsNum)
+                    Predict(substep, cloth, vertex);
+            });
+        now = Clock::now();
+        timings.contacts += now - solved;
+    }
+    Calm();
+    timings.other += Clock::now() - now;
+}
+
+void Simulation::Follow(const BodySurface& body)
+{
+    std::vector<Lanes> ways(positions.size());
+    std::vector<float> distances(positions.size());
+    ForVertices([&](const ClothState&, int vertex)
+                { ways[vertex] = body.Follow(WithoutMass(positions[vertex]), distances[vertex]); });
+    for (const ClothState* const cloth : cloths_)
+    {
+        const int last = cloth->first + cloth->GetVerticesNum();
+        constexpr float kFarthest = 30;
+        const auto wornNum = std::count_if(distances.begin() + cloth->first, distances.begin() + last,
+                                           [&](float distance) { return distance < kFarthest; });
+        if (2 * wornNum < cloth->GetVerticesNum())
+            std::fill(ways.begin() + cloth->first, ways.begin() + last, Lanes{});
+    }
+
+    // Neighbours may follow different limbs.
+    constexpr int kSmoothings = 50;
+    for (int smoothing = 0; smoothing < kSmoothings; ++smoothing)
+    {
+        previous_ = ways;
+        ForVertices([&](const ClothState& cloth, int vertex)
+                    { ways[vertex] = MeanOfNeighbours(previous_, cloth, vertex); });
+    }
+    for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+    {
+        if (positions[vertex][3] > 0)
+            positions[vertex] += ways[vertex];
+        contacts[vertex].reach = std::numeric_limits<float>::infinity();
+    }
+}
+
+void Simulation::ComputeNormals()
+{
+    ForVertices(
+        [&](const ClothState& cloth, int vertex)
+        {
+            const Lanes* const corners = positions.data() + cloth.first;
+            Lanes sum = {};
+            for (const int triangle : cloth.fabric.GetTrianglesAtVertices()[vertex - cloth.first])
+            {
+                const auto& [a, b, c] = cloth.fabric.GetTriangles()[triangle];
+                sum += Cross(corners[b] - corners[a], corners[c] - corners[a]);
+            }
+            normals_[vertex] = Normalized(WithoutMass(sum));
+        });
+}
+
+void Simulation::Predict(const Substep& substep, const ClothState& cloth, int vertex)
+{
+    Lanes& position = positions[vertex];
+    previous_[vertex] = position;
+    if (position[3] == 0)
+        return;
+    const Lanes normal = normals_[vertex];
+    const Lanes relative = velocities[vertex] - substep.wind;
+    const float air = cloth.materials[vertex - cloth.first].airFriction;
+    Lanes velocity = velocities[vertex] + substep.gravity * substep.seconds -
+                     relative * std::min(substep.airAlong * air, 1.0f) -
+                     normal * (Dot(relative, normal) * std::min(substep.airAcross * air, 1.0f));
+    const float speed = Length(velocity);
+    if (speed > substep.velocityLimit)
+        velocity *= substep.velocityLimit / speed;
+    position += velocity * substep.seconds;
+}
+
+void Simulation::Pull(const Substep& substep, bool withTargets)
+{
+    for (ClothState* const cloth : cloths_)
+    {
+        Lanes* const vertices = positions.data() + cloth->first;
+        if (withTargets)
+            for (const auto& [vertex, start, end, strength, distance] : cloth->targets)
+            {
+                if (vertices[vertex][3] == 0)
+                    continue;
+                const Lanes way = WithoutMass(start + (end - start) * substep.progress - vertices[vertex]);
+                const float length = Length(way);
+                const float least = length > distance ? 1 - distance / length : 0;
+                vertices[vertex] += way * std::max(strength, least);
+            }
+        if (cloth->grip)
+            for (const auto& [vertex, offset, strength] : cloth->grip->held)
+            {
+                if (vertices[vertex][3] == 0)
+                    continue;
+                const Lanes target =
+                    cloth->grip->start + (cloth->grip->end - cloth->grip->start) * substep.progress + offset;
+                // The strength is that of a whole step.
+                vertices[vertex] +=
+                    WithoutMass(target - vertices[vertex]) * (1 - std::pow(1 - strength, 0.1f));
+            }
+    }
+}
+
+void Simulation::SolveFabric(const Substep& substep)
+{
+    for (ClothState* const cloth : cloths_)
+    {
+        Lanes* const vertices = positions.data() + cloth->first;
+        if (cloth->coarse)
+            cloth->coarse->Solve(vertices);
+        for (const Pleat& pleat : cloth->pleats)
+            Fold(pleat, vertices);
+        for (const Edge& pair : cloth->fasteners)
+            Fasten(vertices[pair.x], vertices[pair.y], cloth->ownDistance);
+    }
+
+    const float inverseSquaredTime = 1 / (substep.seconds * substep.seconds);
+    for (int pass = 0; pass < substep.passes; ++pass)
+        for (const std::vector<ClothTask>& phase : phases_)
+        {
+            // What is soon done isn't worth waking other threads for.
+            constexpr int kShortest = 800;
+            const auto solve = [&](int first, int last)
+            {
+                for (int index = first; index < last; ++index)
+                    phase[index].cloth->fabric.Solve(
+                        phase[index].task, positions.data() + phase[index].cloth->first, inverseSquaredTime);
+            };
+            const int tasksNum = static_cast<int>(phase.size());
+            ForBlocks(tasksNum, tasksNum * phase.front().task.GetSize() < kShortest ? tasksNum : 1, solve);
+        }
+}
+
+void Simulation::Collide(const Substep& substep, const ClothState& cloth, int vertex)
+{
+    const Contacts& found = contacts[vertex];
+    const Material& material = cloth.materials[vertex - cloth.first];
+    Particle particle = {positions[vertex], previous_[vertex]};
+
+    // Other cloth gives way as well: each side does half of it, by the positions that both had before.
+    for (int index = 0; index < found.clothsNum; ++index)
+    {
+        constexpr float kMostAtOnce = 0.1f;
+        constexpr float kDeepest = 3;
+        const auto& [corners, weights, side] = found.cloths[index];
+        const auto interpolate = [&](std::span<const Lanes> values)
+        {
+            return values[corners[0]] * weights[0] + values[corners[1]] * weights[1] +
+                   values[corners[2]] * weights[2];
+        };
+        const Lanes first = copies_[corners[0]];
+        const Lanes normal =
+            Normalized(WithoutMass(Cross(copies_[corners[1]] - first, copies_[corners[2]] - first))) * side;
+        const Lanes point = interpolate(copies_);
+        const float missing = GetClothDistance(material) - Dot(particle.position - point, normal);
+        if (missing > 0 && missing < kDeepest)
+            Push(particle, std::min(missing / 2, kMostAtOnce),
+                 {normal, WithoutMass(point - interpolate(previousCopies_)), material.dynamicFriction / 2, 0,
+                  0.5f});
+    }
+
+    for (int index = 0; index < found.neighboursNum; ++index)
+    {
+        constexpr float kMostAtOnce = 0.05f;
+        const int other = found.neighbours[index];
+        const Lanes way = WithoutMass(particle.position - copies_[other]);
+        const float distance = Length(way);
+        if (distance < cloth.ownDistance && distance > 1e-6f)
+            Push(particle, std::min((cloth.ownDistance - distance) / 2, kMostAtOnce),
+                 {way / distance, WithoutMass(copies_[other] - previousCopies_[other]),
+                  material.dynamicFriction, 0, 0.5f});
+    }
+
+    const float thickness = GetBodyDistance(material);
+    for (int index = 0; index < found.bodiesNum; ++index)
+    {
+        const auto& [point, motion, normal, height] = found.bodies[index];
+        const float missing = thickness - Dot(particle.position - point - motion * substep.progress, normal);
+        if (missing <= 0)
+            continue;
+        Push(particle, missing,
+             {normal, motion * substep.share, material.dynamicFriction, material.staticFriction, 1});
+        pushes[vertex] += missing * substep.share / (substep.seconds * substep.seconds);
+    }
+    if (substep.floor)
+    {
+        const Lanes normal = Normalized(ToLanes(substep.floor->normal));
+        const float missing = thickness - Dot(particle.position - ToLanes(substep.floor->point), normal);
+        if (missing > 0)
+            Push(particle, missing, {normal, Lanes{}, material.dynamicFriction, material.staticFriction, 1});
+    }
+    positions[vertex] = particle.position;
+    previous_[vertex] = particle.previous;
+}
+
+void Simulation::Calm()
+{
+    previous_ = velocities;
+    ForVertices(
+        [&](const ClothState& cloth, int vertex)
+        {
+            if (positions[vertex][3] > 0)
+                velocities[vertex] += (MeanOfNeighbours(previous_, cloth, vertex) - previous_[vertex]) *
+                                      cloth.materials[vertex - cloth.first].damping;
+        });
+}
+
+} // namespace orvan::physics::solver

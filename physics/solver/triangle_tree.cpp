@@ -1,0 +1,207 @@
+#include "physics/solver/triangle_tree.hpp"
+
+#include <bit>
+#include <limits>
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+/// Points this much farther away than the nearest one may be the same point, seen from another triangle.
+constexpr float kTie = 1 + 1e-5f;
+
+Lanes Minimum(Lanes left, Lanes right)
+{
+    return left < right ? left : right;
+}
+
+Lanes Maximum(Lanes left, Lanes right)
+{
+    return left > right ? left : right;
+}
+
+/// From the point to the triangle's plane.
+float MeasureHeight(Lanes point, Lanes a, Lanes b, Lanes c)
+{
+    return std::abs(Dot(point - a, Normalized(Cross(b - a, c - a))));
+}
+
+} // namespace
+
+Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c)
+{
+    const Lanes ab = b - a;
+    const Lanes ac = c - a;
+    const auto make = [&](float second, float third)
+    {
+        const Lanes weights = {1 - second - third, second, third, 0};
+        const Lanes difference = point - Interpolate(weights, a, b, c);
+        return Nearest{.weights = weights, .squaredDistance = Dot(difference, difference)};
+    };
+    const auto makeOnFarSide = [&](float share)
+    {
+        const Lanes difference = point - (b + (c - b) * share);
+        return Nearest{.weights = {0, 1 - share, share, 0}, .squaredDistance = Dot(difference, difference)};
+    };
+
+    // The corners' and the sides' regions, then the triangle's own.
+    const float abAtA = Dot(ab, point - a);
+    const float acAtA = Dot(ac, point - a);
+    if (abAtA <= 0 && acAtA <= 0)
+        return make(0, 0);
+    const float abAtB = Dot(ab, point - b);
+    const float acAtB = Dot(ac, point - b);
+    if (abAtB >= 0 && acAtB <= abAtB)
+        return make(1, 0);
+    const float areaAtC = abAtA * acAtB - abAtB * acAtA;
+    if (areaAtC <= 0 && abAtA >= 0 && abAtB <= 0)
+        return make(abAtA / (abAtA - abAtB), 0);
+    const float abAtC = Dot(ab, point - c);
+    const float acAtC = Dot(ac, point - c);
+    if (acAtC >= 0 && abAtC <= acAtC)
+        return make(0, 1);
+    const float areaAtB = abAtC * acAtA - abAtA * acAtC;
+    if (areaAtB <= 0 && acAtA >= 0 && acAtC <= 0)
+        return make(0, acAtA / (acAtA - acAtC));
+    const float areaAtA = abAtB * acAtC - abAtC * acAtB;
+    const float towardsC = acAtB - abAtB;
+    const float towardsB = abAtC - acAtC;
+    if (areaAtA <= 0 && towardsC >= 0 && towardsB >= 0)
+        return makeOnFarSide(towardsC / (towardsC + towardsB));
+    const float scale = 1 / (areaAtA + areaAtB + areaAtC);
+    return make(areaAtB * scale, areaAtC * scale);
+}
+
+TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Triangle> triangles,
+                           std::span<const Lanes> positions)
+    : members_(std::move(members))
+{
+    constexpr std::size_t kLeafSize = 4;
+    const std::size_t leavesNum = std::bit_ceil((members_.size() + kLeafSize - 1) / kLeafSize);
+    boxes_.resize(2 * leavesNum);
+
+    const auto split = [&](const auto& self, std::size_t firstLeaf, std::size_t lastLeaf) -> void
+    {
+        if (lastLeaf - firstLeaf < 2)
+            return;
+        const std::size_t middleLeaf = (firstLeaf + lastLeaf) / 2;
+        const auto at = [&](std::size_t leaf)
+        { return members_.begin() + members_.size() * leaf / leavesNum; };
+        const auto middleOf = [&](int member)
+        {
+            const auto& [a, b, c] = triangles[member];
+            return positions[a] + positions[b] + positions[c];
+        };
+        Lanes low = {1e30f, 1e30f, 1e30f, 0};
+        Lanes high = -low;
+        std::for_each(at(firstLeaf), at(lastLeaf),
+                      [&](int member)
+                      {
+                          low = Minimum(low, middleOf(member));
+                          high = Maximum(high, middleOf(member));
+                      });
+        const Lanes size = high - low;
+        const int axis = size[0] >= size[1] && size[0] >= size[2] ? 0 : size[1] >= size[2] ? 1 : 2;
+        std::nth_element(
+            at(firstLeaf), at(middleLeaf), at(lastLeaf),
+            [&](int left, int right)
+            { return std::pair(middleOf(left)[axis], left) < std::pair(middleOf(right)[axis], right); });
+        self(self, firstLeaf, middleLeaf);
+        self(self, middleLeaf, lastLeaf);
+    };
+    split(split, 0, leavesNum);
+    Refit(triangles, positions);
+}
+
+void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions)
+{
+    const std::size_t leavesNum = boxes_.size() / 2;
+    ForBlocks(static_cast<int>(leavesNum), 1024,
+              [&](int first, int last)
+              {
+                  for (std::size_t leaf = first; leaf < static_cast<std::size_t>(last); ++leaf)
+                  {
+                      Box box = {Lanes{1e30f, 1e30f, 1e30f, 0}, Lanes{-1e30f, -1e30f, -1e30f, 0}};
+                      for (std::size_t member = members_.size() * leaf / leavesNum;
+                           member < members_.size() * (leaf + 1) / leavesNum; ++member)
+                      {
+                          const auto& [a, b, c] = triangles[members_[member]];
+                          box.low =
+                              Minimum(box.low, Minimum(positions[a], Minimum(positions[b], positions[c])));
+                          box.high =
+                              Maximum(box.high, Maximum(positions[a], Maximum(positions[b], positions[c])));
+                      }
+                      boxes_[leavesNum + leaf] = box;
+                  }
+              });
+    for (std::size_t node = leavesNum - 1; node > 0; --node)
+        boxes_[node] = {Minimum(boxes_[2 * node].low, boxes_[2 * node + 1].low),
+                        Maximum(boxes_[2 * node].high, boxes_[2 * node + 1].high)};
+}
+
+void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+                           std::span<const Lanes> positions) const
+{
+    const std::size_t leavesNum = boxes_.size() / 2;
+    const auto measure = [&](std::size_t node)
+    {
+        const Lanes outside = Maximum(Maximum(boxes_[node].low - point, point - boxes_[node].high), Lanes{});
+        return Dot(outside, outside);
+    };
+    const auto visitLeaf = [&](std::size_t leaf)
+    {
+        for (std::size_t member = members_.size() * leaf / leavesNum;
+             member < members_.size() * (leaf + 1) / leavesNum; ++member)
+        {
+            const int triangle = members_[member];
+            const auto cornersOf = [&](int triangle)
+            {
+                const auto& [a, b, c] = triangles[triangle];
+                return std::array{positions[a], positions[b], positions[c]};
+            };
+            const auto [a, b, c] = cornersOf(triangle);
+            Nearest candidate = FindNearest(point, a, b, c);
+            if (candidate.squaredDistance >= nearest.squaredDistance * kTie)
+                continue;
+            if (nearest.triangle >= 0 && candidate.squaredDistance * kTie > nearest.squaredDistance)
+            {
+                const auto [otherA, otherB, otherC] = cornersOf(nearest.triangle);
+                if (MeasureHeight(point, a, b, c) <= MeasureHeight(point, otherA, otherB, otherC))
+                    continue;
+            }
+            candidate.triangle = triangle;
+            nearest = candidate;
+        }
+    };
+
+    struct Entry
+    {
+        std::size_t node;
+        float squaredDistance;
+    };
+
+    Entry stack[64];
+    int size = 0;
+    stack[size++] = {1, measure(1)};
+    while (size > 0)
+    {
+        const auto [node, squaredDistance] = stack[--size];
+        if (squaredDistance > nearest.squaredDistance * kTie)
+            continue;
+        if (node >= leavesNum)
+        {
+            visitLeaf(node - leavesNum);
+            continue;
+        }
+        Entry near = {2 * node, measure(2 * node)};
+        Entry far = {2 * node + 1, measure(2 * node + 1)};
+        if (far.squaredDistance < near.squaredDistance)
+            std::swap(near, far);
+        stack[size++] = far;
+        stack[size++] = near;
+    }
+}
+
+} // namespace orvan::physics::solver
