@@ -35,6 +35,12 @@ extern FLogOutput GLogOutput;
 /// Writes a line, unless its category is less verbose.
 void Log(const FLogCategory& category, ELogVerbosity verbosity, std::string_view text);
 
+/// Tells a script of its mistake.
+inline void ReportScriptWarning(std::string_view text)
+{
+    Log(LogScript, ELogVerbosity::Warning, text);
+}
+
 /// What ends the process when it can't go on.
 extern std::function<void(std::string_view)> GFatalErrorHandler;
 
