@@ -23,6 +23,20 @@ Array<Vector3, PositionsTag> GatherPositions(const TagTree& garment, const TagTr
     return gathered;
 }
 
+const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path)
+{
+    return Fetch<Indices>(garment, kComponents / Nth(Fetch<int>(path, "Pattern")) / kVertexMapping);
+}
+
+std::vector<int> MapPath(const TagTree& garment, const TagTree& path)
+{
+    const Indices& mapping = FetchPathMapping(garment, path);
+    std::vector<int> vertices;
+    for (const int vertex : Fetch<Indices>(path, "Indices"))
+        vertices.push_back(mapping.at(vertex));
+    return vertices;
+}
+
 const Indices& FetchCorners(const TagTree& mesh)
 {
     Fetch(mesh, kTriangles); // Only whole triangles will do.

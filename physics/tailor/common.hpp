@@ -33,6 +33,17 @@ std::vector<int> SortUnique(std::vector<int> indices);
 /// The positions that a component's vertices have in the whole garment.
 Array<Vector3, PositionsTag> GatherPositions(const TagTree& garment, const TagTree& component);
 
+/// From the vertices of the component that a path is on to those of the whole garment.
+const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path);
+
+/// The garment's vertices on a path, which has them as its component's.
+std::vector<int> MapPath(const TagTree& garment, const TagTree& path);
+
+inline float Length(const Vector2& vector)
+{
+    return std::sqrt(vector.x * vector.x + vector.y * vector.y);
+}
+
 // Affine maps.
 inline constexpr Matrix23 kIdentityFrame = {{{1, 0}, {0, 1}, {0, 0}}};
 

@@ -45,9 +45,8 @@ public:
             rt::bits::CheckIndex(static_cast<std::size_t>(face), sums_.size() / 3);
             const int start = corners[corner];
             const int end = corners[NextCorner(corner)];
-            const Vector2 way = points[end] - points[start];
-            const float length = std::sqrt(way.x * way.x + way.y * way.y);
-            sums_[3 * face + corner % 3] += (ratios[start] + ratios[end]) * length * 0.5f;
+            sums_[3 * face + corner % 3] +=
+                (ratios[start] + ratios[end]) * Length(points[end] - points[start]) * 0.5f;
             ++counts_[3 * face + corner % 3];
         }
     }

@@ -1,0 +1,90 @@
+#include "physics/tailor/fasteners.hpp"
+
+#include "physics/tailor/common.hpp"
+
+namespace orvan::physics
+{
+
+namespace
+{
+
+constexpr auto kFirstPoint = Tag("Points") / Nth(0);
+constexpr auto kFirstPath = Tag("Paths") / Nth(0);
+
+void MakeButtonSet(TagTree& garment)
+{
+    if (Find(garment, kButtonSets / kSetVertices))
+        return;
+    std::vector<int> vertices;
+    for (const auto& [_, button] : FindOr(garment, kButtons))
+    {
+        const TagTree& point = Resolve(button, kFirstPoint);
+        vertices.push_back(FetchPathMapping(garment, point).at(Fetch<int>(point, "Index")));
+    }
+    Store(garment, kButtonSets / kSetVertices, SortUnique(std::move(vertices)));
+}
+
+void MakeZipperSets(TagTree& garment)
+{
+    TagTree& sets = Merge(garment, kZipperSets);
+    std::int64_t ordinal = 0;
+    for (const auto& [tag, zipper] : FindOr(garment, kZippers))
+    {
+        auto* const present = sets.FindNth(ordinal++);
+        TagTree& set = (present ? *present : sets.Append(tag)).tree;
+        if (!Find(set, kSetVertices))
+            Store(set, kSetVertices, SortUnique(MapPath(garment, Resolve(zipper, kFirstPath))));
+    }
+}
+
+void MakeOpenStates(TagTree& set, std::size_t count)
+{
+    Store(set, kFastenersStates, std::vector<unsigned char>(count));
+}
+
+} // namespace
+
+void MakeFastenerSets(TagTree& garment)
+{
+    MakeButtonSet(garment);
+    MakeZipperSets(garment);
+}
+
+void UpdateFastenersStates(TagTree& garment)
+{
+    MakeFastenerSets(garment);
+
+    const TagTree& buttons = FindOr(garment, kButtons);
+    TagTree& buttonSet = Resolve(garment, kButtonSets);
+    if (!Find(buttonSet, kFastenersStates))
+        MakeOpenStates(buttonSet, buttons.Size());
+    auto& buttonStates = Fetch(buttonSet, kFastenersStates);
+    std::size_t ordinal = 0;
+    for (const auto& [_, button] : buttons)
+    {
+        const bool isFastened = Fetch<bool>(button, "Fastened");
+        rt::bits::CheckIndex(ordinal, buttonStates.size());
+        buttonStates[ordinal++] = isFastened;
+    }
+
+    ordinal = 0;
+    for (const auto& [_, zipper] : FindOr(garment, kZippers))
+    {
+        TagTree& set = Resolve(garment, kZipperSets / Nth(ordinal++));
+        if (!Find(set, kFastenersStates))
+            MakeOpenStates(set, Fetch<Indices>(zipper, kFirstPath / "Indices").size());
+        auto& states = Fetch(set, kFastenersStates);
+        const std::size_t fastenedNum = CountFastened(zipper, states.size());
+        std::fill(states.begin(), states.begin() + fastenedNum, 1);
+        std::fill(states.begin() + fastenedNum, states.end(), 0);
+    }
+}
+
+std::size_t CountFastened(const TagTree& zipper, std::size_t elementsNum)
+{
+    const float share = rt::bits::str::Coerce<float>(Text(Resolve(zipper, "Fastened")));
+    const float fastened = static_cast<float>(elementsNum) * (share >= 0 ? std::min(share, 1.f) : 0);
+    return std::min(static_cast<std::size_t>(fastened), elementsNum);
+}
+
+} // namespace orvan::physics
