@@ -1,12 +1,10 @@
 #include "physics/solver/body_surface.hpp"
 
 #include "numeric/geometry/bounds.hpp"
+#include "physics/solver/sets.hpp"
 #include "physics/solver/sides.hpp"
 
-#include <boost/pending/disjoint_sets.hpp>
-
 #include <array>
-#include <map>
 
 namespace orvan::physics::solver
 {
@@ -16,23 +14,6 @@ namespace
 
 using numeric::Triangle;
 using numeric::Vector3;
-using Sets = boost::disjoint_sets_with_storage<>;
-
-/// Numbers the sets from 0 in the order of their first members.
-std::vector<int> NumberSets(Sets& sets, std::size_t count)
-{
-    std::vector<int> numbers(count, -1);
-    std::vector<int> members(count);
-    int next = 0;
-    for (std::size_t member = 0; member < count; ++member)
-    {
-        int& number = numbers[sets.find_set(member)];
-        if (number < 0)
-            number = next++;
-        members[member] = number;
-    }
-    return members;
-}
 
 /// Finds the vertices that are less than about a hundredth apart.
 std::vector<int> NumberPlaces(std::span<const Vector3> positions)
@@ -54,9 +35,9 @@ std::vector<int> NumberPlaces(std::span<const Vector3> positions)
         std::ranges::sort(cells);
         for (std::size_t index = 1; index < cells.size(); ++index)
             if (cells[index - 1].first == cells[index].first)
-                sets.union_set(cells[index - 1].second, cells[index].second);
+                sets.Join(cells[index - 1].second, cells[index].second);
     }
-    return NumberSets(sets, positions.size());
+    return sets.Number();
 }
 
 Lanes ComputeNormal(const Triangle& triangle, std::span<const Lanes> positions)
@@ -109,10 +90,10 @@ void BodySurface::FindCorners()
                     { return 3 * side.triangle + (side.corner + next) % 3; };
                     const auto vertexAt = [&](int corner) { return (&triangles_[corner / 3].x)[corner % 3]; };
                     const bool isSameWay = vertexAt(at(sides[0], 0)) == vertexAt(at(sides[1], 0));
-                    corners.union_set(at(sides[0], 0), at(sides[1], isSameWay ? 0 : 1));
-                    corners.union_set(at(sides[0], 1), at(sides[1], isSameWay ? 1 : 0));
+                    corners.Join(at(sides[0], 0), at(sides[1], isSameWay ? 0 : 1));
+                    corners.Join(at(sides[0], 1), at(sides[1], isSameWay ? 1 : 0));
                 });
-    const std::vector<int> numbers = NumberSets(corners, 3 * triangles_.size());
+    const std::vector<int> numbers = corners.Number();
     std::vector<numeric::Edge> pairs;
     for (int corner = 0; corner < static_cast<int>(numbers.size()); ++corner)
         pairs.push_back({numbers[corner], corner / 3});
@@ -128,16 +109,14 @@ void BodySurface::FindParts()
     Sets vertices(starts_.size());
     for (const auto& [a, b, c] : triangles_)
     {
-        vertices.union_set(a, b);
-        vertices.union_set(a, c);
+        vertices.Join(a, b);
+        vertices.Join(a, c);
     }
-    std::map<std::size_t, std::vector<int>> members;
+    const std::vector<int> partOf = vertices.Number();
+    std::vector<std::vector<int>> parts(partOf.empty() ? 0 : std::ranges::max(partOf) + 1);
     for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
-        members[vertices.find_set(triangles_[triangle].x)].push_back(static_cast<int>(triangle));
-
-    std::vector<std::vector<int>> parts;
-    for (auto& [vertex, triangles] : members)
-        parts.push_back(std::move(triangles));
+        parts[partOf[triangles_[triangle].x]].push_back(static_cast<int>(triangle));
+    std::erase_if(parts, [](const auto& part) { return part.empty(); });
     std::ranges::stable_sort(parts, std::greater(), &std::vector<int>::size);
     // A head of hair may have hundreds. Looking for the nearest place of all of them is good enough.
     constexpr std::size_t kMostParts = 8;

@@ -1,0 +1,192 @@
+#include "samples/studio/garment.hpp"
+
+#include "physics/solver/sets.hpp"
+
+#include <algorithm>
+#include <map>
+
+namespace orvan::studio
+{
+
+namespace
+{
+
+/// Points at even distances along a path, with its ends.
+Path Divide(const Path& path, int segmentsNum)
+{
+    const float step = Measure(path) / static_cast<float>(segmentsNum);
+    Path points = {path.front()};
+    float passed = 0;
+    for (std::size_t index = 1; index < path.size(); ++index)
+    {
+        const float length = Measure({path[index - 1], path[index]});
+        while (static_cast<int>(points.size()) < segmentsNum &&
+               static_cast<float>(points.size()) * step <= passed + length)
+            points.push_back(Blend(path[index], path[index - 1],
+                                   (static_cast<float>(points.size()) * step - passed) / length));
+        passed += length;
+    }
+    points.push_back(path.back());
+    return points;
+}
+
+/// How many stitches each edge of each pattern has.
+std::vector<std::vector<int>> CountSegments(std::span<const Pattern> patterns, std::span<const Seam> seams,
+                                            float spacing)
+{
+    const auto count = [&](float length)
+    { return std::max(2, static_cast<int>(std::lround(length / spacing))); };
+    std::vector<std::vector<int>> counts;
+    for (const Pattern& pattern : patterns)
+    {
+        std::vector<int>& ofPattern = counts.emplace_back();
+        for (const Path& edge : pattern.edges)
+            ofPattern.push_back(count(Measure(edge)));
+    }
+    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge, isCrossed] : seams)
+        counts[firstPattern][firstEdge] = counts[secondPattern][secondEdge] =
+            count((Measure(patterns[firstPattern].edges[firstEdge]) +
+                   Measure(patterns[secondPattern].edges[secondEdge])) /
+                  2);
+    return counts;
+}
+
+} // namespace
+
+Garment Sew(std::span<const Pattern> patterns, std::span<const Seam> seams,
+            std::span<const Waistband> waistbands, float spacing)
+{
+    const auto segments = CountSegments(patterns, seams, spacing);
+    Garment garment;
+    // For each edge of each pattern, its points. All points of all pieces are numbered through.
+    std::vector<std::vector<std::vector<int>>> edges;
+    int pointsNum = 0;
+    for (std::size_t pattern = 0; pattern < patterns.size(); ++pattern)
+    {
+        Path outline;
+        auto& edgesOfPattern = edges.emplace_back();
+        for (std::size_t edge = 0; edge < patterns[pattern].edges.size(); ++edge)
+        {
+            const Path points = Divide(patterns[pattern].edges[edge], segments[pattern][edge]);
+            std::vector<int>& numbers = edgesOfPattern.emplace_back();
+            for (std::size_t point = 0; point < points.size(); ++point)
+                numbers.push_back(pointsNum + static_cast<int>(outline.size() + point));
+            outline.insert(outline.end(), points.begin(), points.end() - 1);
+        }
+        edgesOfPattern.back().back() = pointsNum;
+        garment.pieces.push_back({Triangulate(outline, spacing), outline.size(), {}});
+        pointsNum += static_cast<int>(garment.pieces.back().sheet.points.size());
+    }
+
+    physics::solver::Sets sewn(pointsNum);
+    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge, isCrossed] : seams)
+    {
+        const std::vector<int>& first = edges[firstPattern][firstEdge];
+        const std::vector<int>& second = edges[secondPattern][secondEdge];
+        for (std::size_t stitch = 0; stitch < first.size(); ++stitch)
+            sewn.Join(first[stitch], second[isCrossed ? second.size() - 1 - stitch : stitch]);
+    }
+    const std::vector<int> vertices = sewn.Number();
+
+    std::vector<float> tightness(pointsNum, 1);
+    for (const Waistband& waistband : waistbands)
+        for (const int point : edges[waistband.pattern][waistband.edge])
+        {
+            tightness[point] = waistband.tightness;
+            garment.held.push_back(vertices[point]);
+        }
+    std::ranges::sort(garment.held);
+    garment.held.erase(std::ranges::unique(garment.held).begin(), garment.held.end());
+
+    garment.positions.resize(std::ranges::max(vertices) + 1);
+    std::vector<float> counts(garment.positions.size());
+    int firstPoint = 0;
+    for (std::size_t pattern = 0; pattern < patterns.size(); ++pattern)
+    {
+        Piece& piece = garment.pieces[pattern];
+        const std::vector<Vector2>& points = piece.sheet.points;
+        for (std::size_t point = 0; point < points.size(); ++point)
+        {
+            const int vertex = vertices[firstPoint + point];
+            piece.vertices.push_back(vertex);
+            garment.positions[vertex] += patterns[pattern].place(points[point]);
+            ++counts[vertex];
+        }
+        for (auto [a, b, c] : piece.sheet.triangles)
+        {
+            if (patterns[pattern].isTurned)
+                std::swap(b, c);
+            garment.triangles.push_back({piece.vertices[a], piece.vertices[b], piece.vertices[c]});
+            for (const auto& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, a)})
+                garment.edgeLengths.push_back(Measure({points[from], points[to]}) *
+                                              (tightness[firstPoint + from] + tightness[firstPoint + to]) /
+                                              2);
+        }
+        firstPoint += static_cast<int>(points.size());
+    }
+    for (std::size_t vertex = 0; vertex < counts.size(); ++vertex)
+        garment.positions[vertex] = garment.positions[vertex] / counts[vertex];
+    return garment;
+}
+
+std::vector<Vector3> Transfer(const Garment& from, std::span<const Vector3> positions, const Garment& to)
+{
+    constexpr float kCellSize = 3;
+    const auto cellOf = [](const Vector2& point)
+    {
+        return std::pair(static_cast<int>(std::floor(point.x / kCellSize)),
+                         static_cast<int>(std::floor(point.y / kCellSize)));
+    };
+    std::vector<Vector3> sums(to.positions.size());
+    std::vector<float> counts(to.positions.size());
+    for (std::size_t piece = 0; piece < from.pieces.size(); ++piece)
+    {
+        const Sheet& sheet = from.pieces[piece].sheet;
+        std::map<std::pair<int, int>, std::vector<Triangle>> triangles;
+        for (const Triangle& triangle : sheet.triangles)
+        {
+            const auto& [a, b, c] = triangle;
+            const Vector2 corners[] = {sheet.points[a], sheet.points[b], sheet.points[c]};
+            const auto [left, right] = std::ranges::minmax(corners, {}, &Vector2::x);
+            const auto [bottom, top] = std::ranges::minmax(corners, {}, &Vector2::y);
+            // Points on a curved outline may be a little outside of a coarse triangle.
+            const Vector2 margin = {1, 1};
+            const auto [firstX, firstY] = cellOf(Vector2{left.x, bottom.y} - margin);
+            const auto [lastX, lastY] = cellOf(Vector2{right.x, top.y} + margin);
+            for (int x = firstX; x <= lastX; ++x)
+                for (int y = firstY; y <= lastY; ++y)
+                    triangles[{x, y}].push_back(triangle);
+        }
+        const std::vector<Vector2>& points = to.pieces[piece].sheet.points;
+        for (std::size_t point = 0; point < points.size(); ++point)
+        {
+            float greatest = -std::numeric_limits<float>::infinity();
+            Vector3 position = {};
+            for (const auto& [a, b, c] : triangles[cellOf(points[point])])
+            {
+                const Vector2 ab = sheet.points[b] - sheet.points[a];
+                const Vector2 ac = sheet.points[c] - sheet.points[a];
+                const Vector2 way = points[point] - sheet.points[a];
+                const float area = ab.x * ac.y - ab.y * ac.x;
+                const float second = (way.x * ac.y - way.y * ac.x) / area;
+                const float third = (ab.x * way.y - ab.y * way.x) / area;
+                const Vector3 weights = {1 - second - third, second, third};
+                const float least = std::min({weights.x, weights.y, weights.z});
+                if (least <= greatest)
+                    continue;
+                greatest = least;
+                const std::vector<int>& vertices = from.pieces[piece].vertices;
+                position = Interpolate(weights, positions[vertices[a]], positions[vertices[b]],
+                                       positions[vertices[c]]);
+            }
+            const int vertex = to.pieces[piece].vertices[point];
+            sums[vertex] += position;
+            ++counts[vertex];
+        }
+    }
+    for (std::size_t vertex = 0; vertex < sums.size(); ++vertex)
+        sums[vertex] = sums[vertex] / counts[vertex];
+    return sums;
+}
+
+} // namespace orvan::studio

@@ -1,0 +1,236 @@
+#include "samples/studio/body_shape.hpp"
+#include "samples/studio/garment.hpp"
+
+#include <algorithm>
+#include <numbers>
+
+namespace orvan::studio
+{
+
+namespace
+{
+
+constexpr float kPi = std::numbers::pi_v<float>;
+
+Path Curve(const Vector2& start, const Vector2& firstHandle, const Vector2& secondHandle, const Vector2& end)
+{
+    constexpr int kSegmentsNum = 40;
+    Path path;
+    for (int index = 0; index <= kSegmentsNum; ++index)
+    {
+        const float t = static_cast<float>(index) / kSegmentsNum;
+        const float rest = 1 - t;
+        path.push_back(start * (rest * rest * rest) + firstHandle * (3 * rest * rest * t) +
+                       secondHandle * (3 * rest * t * t) + end * (t * t * t));
+    }
+    return path;
+}
+
+/// The same line on the other half, so that it goes on round the piece.
+Path Mirror(const Path& path)
+{
+    Path mirrored(path.rbegin(), path.rend());
+    for (Vector2& point : mirrored)
+        point.x = -point.x;
+    return mirrored;
+}
+
+Path Join(Path first, const Path& second)
+{
+    first.insert(first.end(), second.begin() + 1, second.end());
+    return first;
+}
+
+float SmoothStep(float start, float end, float value)
+{
+    const float t = std::clamp((value - start) / (end - start), 0.0f, 1.0f);
+    return t * t * (3 - 2 * t);
+}
+
+// The right half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.
+constexpr Vector2 kHem = {24.5f, 88};
+constexpr Vector2 kWaist = {20.3f, 108};
+constexpr Vector2 kArmpit = {25.5f, 126.5f};
+constexpr Vector2 kShoulderTip = {18.6f, 147};
+constexpr Vector2 kNeck = {9.2f, 151};
+
+const Path& GetArmhole()
+{
+    static const Path armhole = Curve(kArmpit, {18.5f, 127.3f}, {17, 137}, kShoulderTip);
+    return armhole;
+}
+
+Pattern MakeBodice(bool isBack)
+{
+    const Path hem = Curve({-kHem.x, kHem.y}, {-12, 86.5f}, {12, 86.5f}, kHem);
+    const Path side =
+        Join(Curve(kHem, {23, 95}, {20.8f, 101}, kWaist), Curve(kWaist, {20.6f, 114}, {24.3f, 121}, kArmpit));
+    const Path shoulder = {kShoulderTip, kNeck};
+    const Path neckline = isBack ? Curve(kNeck, {7, 148}, {3, 147.4f}, {0, 147.4f})
+                                 : Curve(kNeck, {8.4f, 143.5f}, {5, 140}, {0, 140});
+    // Half of a tube around the torso, that closes towards the shoulders.
+    const auto place = [isBack](const Vector2& point) -> Vector3
+    {
+        const float width = point.y > kWaist.y
+                                ? std::lerp(kWaist.x, kArmpit.x, SmoothStep(kWaist.y, kArmpit.y, point.y))
+                                : kWaist.x + (kWaist.y - point.y) * 0.21f;
+        const float angle = std::clamp(point.x / width, -1.0f, 1.0f) * kPi / 2;
+        const float halfWidth = 0.738f * width;
+        const float toShoulder = 147 + (kShoulderTip.x - std::abs(point.x)) * 0.43f - point.y;
+        const float halfDepth = 0.74f * halfWidth * std::sqrt(std::clamp(toShoulder / 13, 0.0f, 1.0f));
+        const float bust = isBack ? 0 : 0.16f * SmoothStep(112, 124, point.y);
+        return {halfWidth * std::sin(angle) * (1 + 0.1f * SmoothStep(128, 140, point.y)),
+                point.y + 0.8f * SmoothStep(125, 140, point.y),
+                (isBack ? -1 : 1) * halfDepth * (1 + bust) * std::cos(angle)};
+    };
+    return {.edges = {hem, side, GetArmhole(), shoulder, Join(neckline, Mirror(neckline)), Mirror(shoulder),
+                      Mirror(GetArmhole()), Mirror(side)},
+            .place = place,
+            .isTurned = isBack};
+}
+
+/// The armhole's front half meets the sleeve's right half.
+Pattern MakeSleeve(bool isRight)
+{
+    constexpr float kHalfWidth = 18.2f;
+    constexpr float kHalfCuff = 12;
+    constexpr float kLength = 41;
+    const auto makeCap = [](float height) {
+        return Curve({kHalfWidth, 0}, {0.55f * kHalfWidth, 0}, {0.5f * kHalfWidth, height}, {0, height});
+    };
+    // The cap is as long as the armhole, and a little longer.
+    constexpr float kEase = 0.4f;
+    float low = 2;
+    float high = 30;
+    for (int step = 0; step < 20; ++step)
+    {
+        const float middle = (low + high) / 2;
+        (Measure(makeCap(middle)) < Measure(GetArmhole()) + kEase ? low : high) = middle;
+    }
+
+    const auto place = [height = low, isRight](const Vector2& point) -> Vector3
+    {
+        const Vector3& shoulder = kJoints[LeftArm];
+        const Vector3& elbow = kJoints[LeftForearm];
+        const Vector3& wrist = kJoints[LeftHand];
+        const Vector3 along = Normalized(wrist - shoulder);
+        const Vector3 up = Normalized(Vector3{0, 1, 0} - along * along.y);
+        const Vector3 front = Cross(along, up);
+        const float halfWidth =
+            point.y > 0 ? kHalfWidth : std::lerp(kHalfWidth, kHalfCuff, -point.y / kLength);
+        const float angle = point.x / halfWidth * kPi;
+        const float radius = halfWidth / kPi * 1.02f;
+        const float way = height - 1.5f - point.y;
+        const float toElbow = Length(elbow - shoulder);
+        const Vector3 middle = way < toElbow ? shoulder + Normalized(elbow - shoulder) * way
+                                             : elbow + Normalized(wrist - elbow) * (way - toElbow);
+        const Vector3 position =
+            middle + up * (radius * std::cos(angle)) + front * (radius * std::sin(angle));
+        return {isRight ? -position.x : position.x, position.y, position.z};
+    };
+    const Path underside = {{kHalfCuff, -kLength}, {kHalfWidth, 0}};
+    const Path cap = makeCap(low);
+    return {.edges = {{{-kHalfCuff, -kLength}, {kHalfCuff, -kLength}},
+                      underside,
+                      cap,
+                      Mirror(cap),
+                      Mirror(underside)},
+            .place = place,
+            .isTurned = !isRight};
+}
+
+// The skirt's halves are parts of a ring.
+constexpr float kInnerRadius = 26;
+constexpr float kOuterRadius = 84;
+constexpr float kHalfOpening = 36.5f / kInnerRadius / 2;
+constexpr float kSkirtTop = 106;
+
+Path MakeArc(float radius, float from, float to)
+{
+    constexpr int kSegmentsNum = 60;
+    Path arc;
+    for (int index = 0; index <= kSegmentsNum; ++index)
+    {
+        const float angle = std::lerp(from, to, static_cast<float>(index) / kSegmentsNum);
+        arc.push_back({radius * std::sin(angle), kSkirtTop + kInnerRadius - radius * std::cos(angle)});
+    }
+    return arc;
+}
+
+/// The angle on an ellipse, from its depth to its width, that has this share of the arc behind it. The half
+/// depth is this part of the half width.
+float FindAngle(float share, float flatness)
+{
+    constexpr int kStepsNum = 200;
+    float lengths[kStepsNum + 1] = {};
+    for (int step = 0; step < kStepsNum; ++step)
+    {
+        const float angle = (static_cast<float>(step) + 0.5f) / kStepsNum * kPi / 2;
+        lengths[step + 1] = lengths[step] + std::hypot(std::cos(angle), flatness * std::sin(angle));
+    }
+    const auto next = std::ranges::upper_bound(lengths, share * lengths[kStepsNum]) - 1;
+    const long step = std::min<long>(next - lengths, kStepsNum - 1);
+    const float rest = (share * lengths[kStepsNum] - lengths[step]) / (lengths[step + 1] - lengths[step]);
+    return (static_cast<float>(step) + rest) / kStepsNum * kPi / 2;
+}
+
+Pattern MakePanel(bool isBack)
+{
+    // Half of a cone that is true to length, or the cloth would crumple at once.
+    const auto place = [isBack](const Vector2& point) -> Vector3
+    {
+        constexpr float kFlatness = 0.76f;
+        constexpr float kSteepness = 0.885f;
+        const float below = kSkirtTop + kInnerRadius - point.y;
+        const float radius = std::hypot(point.x, below);
+        const float share = std::min(std::atan2(std::abs(point.x), below) / kHalfOpening, 1.0f);
+        const float halfWidth = radius * kHalfOpening * 2 / (kPi * 0.888f);
+        const float angle = FindAngle(share, kFlatness);
+        return {std::copysign(halfWidth * std::sin(angle), point.x),
+                kSkirtTop - (radius - kInnerRadius) * kSteepness,
+                0.2f + (isBack ? -1 : 1) * kFlatness * halfWidth * std::cos(angle)};
+    };
+    const Path hem = MakeArc(kOuterRadius, -kHalfOpening, kHalfOpening);
+    const Path waist = MakeArc(kInnerRadius, kHalfOpening, -kHalfOpening);
+    return {.edges = {hem, {hem.back(), waist.front()}, waist, {waist.back(), hem.front()}},
+            .place = place,
+            .isTurned = isBack};
+}
+
+} // namespace
+
+Garment MakeBlouse(float spacing)
+{
+    enum
+    {
+        Front,
+        Back,
+        LeftSleeve,
+        RightSleeve
+    };
+
+    const Pattern patterns[] = {MakeBodice(false), MakeBodice(true), MakeSleeve(false), MakeSleeve(true)};
+    const Seam seams[] = {
+        {Front, 1, Back, 1, false}, // sides
+        {Front, 7, Back, 7, false},
+        {Front, 3, Back, 3, false}, // shoulders
+        {Front, 5, Back, 5, false},
+        {LeftSleeve, 1, LeftSleeve, 4, true}, // undersides
+        {RightSleeve, 1, RightSleeve, 4, true},
+        {LeftSleeve, 2, Front, 2, false}, // armholes
+        {LeftSleeve, 3, Back, 2, true},
+        {RightSleeve, 2, Front, 6, true},
+        {RightSleeve, 3, Back, 6, false},
+    };
+    return Sew(patterns, seams, {}, spacing);
+}
+
+Garment MakeSkirt(float spacing)
+{
+    const Pattern patterns[] = {MakePanel(false), MakePanel(true)};
+    const Seam seams[] = {{0, 1, 1, 1, false}, {0, 3, 1, 3, false}};
+    const Waistband waistbands[] = {{0, 2, 0.93f}, {1, 2, 0.93f}};
+    return Sew(patterns, seams, waistbands, spacing);
+}
+
+} // namespace orvan::studio

@@ -1,0 +1,122 @@
+#include "samples/studio/triangulation.hpp"
+
+#include <boost/polygon/voronoi.hpp>
+
+#include <algorithm>
+#include <limits>
+
+namespace orvan::studio
+{
+
+namespace
+{
+
+using numeric::Triangle;
+using numeric::Vector2;
+
+float Length(const Vector2& vector)
+{
+    return std::hypot(vector.x, vector.y);
+}
+
+/// Twice the area of the triangle, below 0 for a clockwise one.
+float MeasureArea(const Vector2& a, const Vector2& b, const Vector2& c)
+{
+    return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
+}
+
+/// The distance from the outline, below 0 outside of it.
+float MeasureDepth(const Path& outline, const Vector2& point)
+{
+    float nearest = std::numeric_limits<float>::infinity();
+    bool isInside = false;
+    Vector2 start = outline.back();
+    for (const Vector2& end : outline)
+    {
+        const Vector2 side = end - start;
+        const Vector2 way = point - start;
+        const float share =
+            std::clamp((side.x * way.x + side.y * way.y) / (side.x * side.x + side.y * side.y), 0.0f, 1.0f);
+        nearest = std::min(nearest, Length(way - side * share));
+        if ((start.y > point.y) != (end.y > point.y) && way.x < side.x * way.y / side.y)
+            isInside = !isInside;
+        start = end;
+    }
+    return isInside ? nearest : -nearest;
+}
+
+/// Adds the points of a hexagonal grid that are well inside the outline.
+void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing)
+{
+    constexpr float kRowHeight = 0.8660254f;
+    constexpr float kClearance = 0.62f;
+    const auto [left, right] = std::ranges::minmax(outline, {}, &Vector2::x);
+    const auto [bottom, top] = std::ranges::minmax(outline, {}, &Vector2::y);
+    // Off the outline, so that straight sides don't run along it.
+    const Vector2 first = Vector2{left.x, bottom.y} + Vector2{0.13f, 0.31f * kRowHeight} * spacing;
+    for (int row = 0; first.y + row * kRowHeight * spacing < top.y; ++row)
+        for (int column = 0; first.x + column * spacing < right.x; ++column)
+        {
+            const Vector2 point = first + Vector2{column + (row % 2) / 2.0f, row * kRowHeight} * spacing;
+            if (MeasureDepth(outline, point) > kClearance * spacing)
+                points.push_back(point);
+        }
+}
+
+} // namespace
+
+float Measure(const Path& path)
+{
+    float length = 0;
+    for (std::size_t index = 1; index < path.size(); ++index)
+        length += Length(path[index] - path[index - 1]);
+    return length;
+}
+
+Sheet Triangulate(const Path& outline, float spacing)
+{
+    Sheet sheet = {.points = outline, .triangles = {}};
+    AddGrid(sheet.points, outline, spacing);
+
+    // Each vertex of the Voronoi diagram is the middle of the circle through a triangle's corners.
+    constexpr float kPrecision = 10'000;
+    std::vector<boost::polygon::point_data<int>> sites;
+    for (const Vector2& point : sheet.points)
+        sites.emplace_back(static_cast<int>(std::lround(point.x * kPrecision)),
+                           static_cast<int>(std::lround(point.y * kPrecision)));
+    boost::polygon::voronoi_diagram<double> diagram;
+    construct_voronoi(sites.begin(), sites.end(), &diagram);
+
+    const auto add = [&](int a, int b, int c)
+    {
+        const Vector2 corners[] = {sheet.points[a], sheet.points[b], sheet.points[c]};
+        const float area = MeasureArea(corners[0], corners[1], corners[2]);
+        if (std::max({a, b, c}) < static_cast<int>(outline.size()))
+        {
+            // Slivers along a side of the outline, and what fills its bays.
+            constexpr float kLeastHeight = 0.1f;
+            const float longest = std::max({Length(corners[1] - corners[0]), Length(corners[2] - corners[1]),
+                                            Length(corners[0] - corners[2])});
+            if (std::abs(area) < kLeastHeight * spacing * longest ||
+                MeasureDepth(outline, (corners[0] + corners[1] + corners[2]) / 3) < 0)
+                return;
+        }
+        sheet.triangles.push_back(area > 0 ? Triangle{a, b, c} : Triangle{a, c, b});
+    };
+    for (const auto& vertex : diagram.vertices())
+    {
+        // More than three points may be on one circle.
+        std::vector<int> fan;
+        const auto* edge = vertex.incident_edge();
+        do
+        {
+            fan.push_back(static_cast<int>(edge->cell()->source_index()));
+            edge = edge->rot_next();
+        } while (edge != vertex.incident_edge());
+        for (std::size_t index = 2; index < fan.size(); ++index)
+            add(fan[0], fan[index - 1], fan[index]);
+    }
+    return sheet;
+}
+
+} // namespace orvan::studio
