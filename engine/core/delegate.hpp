@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/core/collection_hold.hpp"
+
 #include <cstddef>
 #include <cstdint>
 #include <functional>
@@ -144,6 +146,7 @@ private:
     /// One visit, which keeps the state alive and may end by an exception.
     struct VisitScope
     {
+        const FCollectionHold hold; // the event may be a member of an object
         const std::shared_ptr<State> state;
 
         explicit VisitScope(std::shared_ptr<State> visited) : state(std::move(visited)) { ++state->visits; }
