@@ -59,9 +59,16 @@ public:
 
     void operator()(Arguments... arguments) const
     {
+        CallWhile([] { return true; }, arguments...);
+    }
+
+    /// For arguments that a handler may destroy: calls no more handlers once the condition is false.
+    template <typename Condition>
+    void CallWhile(const Condition& condition, Arguments... arguments) const
+    {
         for (const auto& slot : Slots())
         {
-            if (slot->isConnected)
+            if (slot->isConnected && condition())
                 slot->handler(arguments...);
         }
     }
