@@ -136,6 +136,11 @@ public:
             object->BeginDestroy();
         ClearReferencesToDying();
         for (UObject* const object : dying)
+        {
+            DropName(*object);
+            object->outer_ = nullptr; // which may be freed first
+        }
+        for (UObject* const object : dying)
             delete object;
     }
 

@@ -1,0 +1,72 @@
+#include "engine/world/frame.hpp"
+
+#include "engine/core/statistics.hpp"
+#include "engine/world/world.hpp"
+#include "runtime/bits/error/error.hpp"
+
+bool FTSTicker::FDelegateHandle::IsValid() const
+{
+    const std::shared_ptr<FElement> element = element_.lock();
+    return element && element->isRegistered;
+}
+
+FTSTicker& FTSTicker::GetCoreTicker()
+{
+    static FTSTicker ticker;
+    return ticker;
+}
+
+FTSTicker::FDelegateHandle FTSTicker::Add(std::function<bool(float)> function, float delay)
+{
+    const auto element = std::make_shared<FElement>(FElement{std::move(function), delay});
+    elements_.Add(element);
+    FDelegateHandle handle;
+    handle.element_ = element;
+    return handle;
+}
+
+void FTSTicker::RemoveTicker(const FDelegateHandle& handle)
+{
+    if (const std::shared_ptr<FElement> element = handle.element_.lock())
+        element->isRegistered = false; // the next tick drops it
+}
+
+void FTSTicker::Tick(float seconds)
+{
+    elements_.Visit(
+        [seconds](const std::shared_ptr<FElement>& element)
+        {
+            element->elapsed += seconds;
+            if (!element->isRegistered || element->elapsed < element->delay)
+                return element->isRegistered;
+            const bool goesOn = element->function(std::exchange(element->elapsed, 0.0f));
+            element->isRegistered = element->isRegistered && goesOn;
+            return element->isRegistered;
+        });
+}
+
+void RunFrame(double seconds)
+{
+    static bool isRunning = false;
+    if (isRunning)
+        ORVAN_RAISE(orvan::rt::diag::LogicError, "a frame is already running");
+
+    struct FScope
+    {
+        FCollectionHold hold;
+
+        FScope() { isRunning = true; }
+
+        ~FScope() { isRunning = false; }
+    };
+
+    {
+        const FScope scope;
+        FApp::DeltaTime = seconds;
+        ++GFrameNumber;
+        FTSTicker::GetCoreTicker().Tick(static_cast<float>(seconds));
+        UWorld::TickWorlds(static_cast<float>(seconds));
+    }
+    FStat::EndFrame();
+    CollectRequestedGarbage();
+}

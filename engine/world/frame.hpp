@@ -1,0 +1,79 @@
+#pragma once
+
+#include "engine/core/delegate.hpp"
+
+#include <atomic>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <utility>
+
+/// Seconds that frames take.
+struct FApp
+{
+    /// Of the current frame.
+    static inline double DeltaTime = 0;
+    /// Of a frame that must not depend on how fast the computer is.
+    static inline double FixedDeltaTime = 1.0 / 30;
+};
+
+/// Counts the frames. It stays the same from a frame's ticks to its drawing; the render thread reads it, too.
+inline std::atomic<std::uint32_t> GFrameNumber = 0;
+
+/// Calls functions in each frame, whether or not a world ticks.
+class FTSTicker
+{
+    struct FElement;
+
+public:
+    /// Refers to a registration without keeping it.
+    class FDelegateHandle
+    {
+    public:
+        /// Whether the function is still registered.
+        bool IsValid() const;
+
+        void Reset() { element_.reset(); }
+
+    private:
+        friend FTSTicker;
+
+        std::weak_ptr<FElement> element_;
+    };
+
+    static FTSTicker& GetCoreTicker();
+
+    /// Calls `function(seconds)` whenever the delay has passed, with the seconds since its last call, until
+    /// it answers false or its owner, a weak pointer, is gone. Without a delay that is each frame from the
+    /// next one on.
+    template <typename WeakPointer, typename Function>
+    FDelegateHandle AddTicker(WeakPointer owner, Function function, float delay = 0)
+    {
+        return Add([owner = std::move(owner), function = std::move(function)](float seconds) mutable
+                   { return owner.Get() && function(seconds); },
+                   delay);
+    }
+
+    /// Does nothing when the function is no longer registered.
+    static void RemoveTicker(const FDelegateHandle& handle);
+
+    /// The frame calls it.
+    void Tick(float seconds);
+
+private:
+    struct FElement
+    {
+        std::function<bool(float)> function;
+        float delay;
+        float elapsed = 0;
+        bool isRegistered = true;
+    };
+
+    FDelegateHandle Add(std::function<bool(float)> function, float delay);
+
+    TBindingList<std::shared_ptr<FElement>> elements_;
+};
+
+/// Runs one frame that took this long: the core ticker, then what ticks in the worlds. After that statistics
+/// begin anew, and a collection that was asked for meanwhile takes place.
+void RunFrame(double seconds);
