@@ -86,12 +86,12 @@ public:
         TakeName(object);
     }
 
-    UObject* FindLive(std::uint32_t slot, std::uint32_t id) const
+    UObject* FindBySlot(std::uint32_t slot, std::uint32_t id) const
     {
-        if (slot >= objects_.size())
+        if (id == 0)
             return nullptr;
         UObject* const object = objects_[slot];
-        return object && object->id_ == id && IsLive(object) ? object : nullptr;
+        return object && object->id_ == id ? object : nullptr;
     }
 
     UObject* Find(const UObject* outer, const FName& name) const
@@ -346,9 +346,9 @@ void ForEachObject(const std::function<void(UObject&)>& visit)
 namespace detail
 {
 
-UObject* FindLiveObject(std::uint32_t slot, std::uint32_t id)
+UObject* FindObjectBySlot(std::uint32_t slot, std::uint32_t id)
 {
-    return id == 0 ? nullptr : FObjectStore::Get().FindLive(slot, id);
+    return FObjectStore::Get().FindBySlot(slot, id);
 }
 
 std::uint32_t SlotOf(const UObject& object)

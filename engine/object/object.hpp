@@ -175,8 +175,8 @@ void ForEachObject(const std::function<void(UObject&)>& visit);
 namespace detail
 {
 
-/// The live object that has a number and stood in a slot, or null.
-UObject* FindLiveObject(std::uint32_t slot, std::uint32_t id);
+/// The object that has a number and stood in a slot, or null once it is destroyed.
+UObject* FindObjectBySlot(std::uint32_t slot, std::uint32_t id);
 std::uint32_t SlotOf(const UObject& object);
 
 } // namespace detail
@@ -210,7 +210,14 @@ public:
     }
 
     /// The object, or null once it isn't live.
-    T* Get() const { return static_cast<T*>(detail::FindLiveObject(slot_, id_)); }
+    T* Get() const
+    {
+        T* const object = GetEvenIfDying();
+        return IsLive(object) ? object : nullptr;
+    }
+
+    /// The object as long as it exists, for those that must take leave of it.
+    T* GetEvenIfDying() const { return static_cast<T*>(detail::FindObjectBySlot(slot_, id_)); }
 
     T* operator->() const { return Get(); }
 

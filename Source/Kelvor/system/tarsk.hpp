@@ -1,0 +1,223 @@
+#pragma once
+
+#include "engine/core/containers.hpp"
+#include "engine/object/script_delegate.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
+#include "runtime/system/framework.hpp"
+
+#include <cstdint>
+#include <memory>
+#include <type_traits>
+#include <utility>
+#include <vector>
+
+class UKelvorTarskBase;
+
+/// How a function that can fail has ended; scripts go on at the pin of that name.
+enum class EKelvorResult : std::uint8_t
+{
+    then,
+    failed
+};
+
+enum class EKelvorHashFunction : std::uint8_t
+{
+    crc16,
+    crc32,
+    sha1
+};
+
+const UEnum& StaticEnum(EKelvorResult);
+const UEnum& StaticEnum(EKelvorHashFunction);
+
+/// Context, name, message, details and category of an error.
+using FKelvorExceptionDelegate =
+    TMulticastScriptDelegate<const FString&, const FString&, const FString&, const FString&, const FString&>;
+
+/// The framework object: it boots a runtime framework from documents, and takes the error reports of all that
+/// is bound to it.
+class UKelvorTarsk : public UObject
+{
+public:
+    static const UClass& StaticClass();
+
+    /// The one that booted the process, or null.
+    static UKelvorTarsk* GetRoot();
+
+    static void MakeBootstrapConfiguration(TArray<std::uint8_t>& bootstrapConfiguration,
+                                           const FString& logFilePath, const FString& cfgFilePath);
+    static void MakeDefaultBootstrapConfiguration(TArray<std::uint8_t>& bootstrapConfiguration,
+                                                  FString projectName, bool resolveCollisions);
+
+    /// Boots the root framework; there can be one at a time.
+    void Setup(EKelvorResult& result, const TArray<std::uint8_t>& bootstrapConfiguration);
+
+    /// Makes a framework below this one, with a configuration of its own.
+    UKelvorTarsk* Create(EKelvorResult& result, const FString& cfgFilePath);
+
+    bool IsValid() const { return framework_ != nullptr; }
+
+    /// Releases all that uses the framework, and then the framework itself.
+    void Release();
+
+    void BeginDestroy() override;
+
+    /// Every error report of this object and of all that is bound to it.
+    FKelvorExceptionDelegate OnException;
+
+    // For the module's own code.
+
+    /// Shares the framework with whoever must not see it go while it is running.
+    std::shared_ptr<orvan::rt::Framework> GetFramework() const { return framework_; }
+
+    /// Logs the exception being handled and broadcasts it. Nothing leaves this function. While a handler of
+    /// the broadcast runs, further errors are only logged.
+    void HandleException(const orvan::const_string& context);
+
+    /// Broadcasts a record as orvan::rt::diag::MakeExceptionRecord makes it.
+    void BroadcastException(const orvan::TagTree& record, const orvan::const_string& context);
+
+    /// Objects that use the framework are released before it.
+    void Attach(UKelvorTarskBase& user);
+    void Detach(const UKelvorTarskBase& user);
+
+private:
+    void Adopt(std::shared_ptr<orvan::rt::Framework> framework, const orvan::const_string& loggerCategory);
+    void ReleaseUsers();
+
+    std::shared_ptr<orvan::rt::Framework> framework_;
+    std::unique_ptr<orvan::rt::diag::log::Logger> logger_;
+    std::vector<TWeakObjectPtr<UKelvorTarskBase>> users_;
+    std::vector<TWeakObjectPtr<UKelvorTarsk>> subFrameworks_;
+    bool isBroadcasting_ = false;
+};
+
+/// What every service and entity is: bound to a framework object, whose runtime it uses.
+class UKelvorTarskBase : public UObject
+{
+public:
+    static const UClass& StaticClass();
+
+    /// Raises RuntimeError "Tarsk system object is invalid" when no live one is bound.
+    UKelvorTarsk& GetTarsk() const;
+
+    /// The registry of the framework's components; raises the same without a framework.
+    orvan::ObjectTree& GetObjectTree() const;
+
+    virtual bool IsValid() const;
+
+    /// Lets go of all that it holds. An override ends with its base's.
+    virtual void Release();
+
+    void BeginDestroy() override;
+
+    /// Declared for scripts; reports go to the framework object's.
+    FKelvorExceptionDelegate OnException;
+
+    /// Reports the exception being handled: through the framework object or, without one, in files in the
+    /// project's log folder.
+    void HandleException(const orvan::const_string& context) const;
+
+    /// Writes to the module's log, at the severity of information.
+    template <typename... Arguments>
+    void Log(const orvan::const_string& format, const Arguments&... arguments) const;
+
+protected:
+    /// Whether the framework must not go before this object is released. Documents outlive it.
+    virtual bool UsesFramework() const { return true; }
+
+    /// Binds a framework object: the first step of every subclass's own `Setup`.
+    void Setup(UKelvorTarsk* tarsk);
+
+private:
+    /// What scripts get for GetTarsk: null without a live one.
+    UKelvorTarsk* FindTarsk() const;
+
+    UKelvorTarsk* tarsk_ = nullptr;
+};
+
+namespace orvan::rt::bits::ttree
+{
+
+/// The module's own logger.
+template <>
+struct RegistryPath<diag::log::Logger>
+{
+    static constexpr auto kPath = Tag("Kelvor") / "System" / "Logger";
+};
+
+} // namespace orvan::rt::bits::ttree
+
+namespace orvan::kelvor
+{
+
+/// Reports the exception being handled in files in the project's log folder.
+void WriteExceptionFiles() noexcept;
+
+/// Stands in for an object where there is none: it reports through the root framework object, if any.
+struct StaticReporter
+{
+    void HandleException(const const_string& context) const;
+};
+
+/// Runs the body of a function that scripts call. An exception never leaves it: it is reported by the object
+/// with the function's signature, and the fallback is returned.
+template <typename Object, typename Body, typename Result = std::invoke_result_t<Body>>
+Result Try(Object* object, const const_string& signature, Body&& body,
+           std::type_identity_t<Result> fallback) noexcept
+{
+    try
+    {
+        return body();
+    }
+    catch (...)
+    {
+        object->HandleException(signature);
+        return fallback;
+    }
+}
+
+/// The same for a function that says how it has ended.
+template <typename Object, typename Body>
+auto Try(EKelvorResult& result, Object* object, const const_string& signature, Body&& body) noexcept
+{
+    using Result = std::invoke_result_t<Body>;
+    const auto run = [&]
+    {
+        if constexpr (std::is_void_v<Result>)
+        {
+            body();
+            result = EKelvorResult::then;
+            return true;
+        }
+        else
+        {
+            Result value = body();
+            result = EKelvorResult::then;
+            return value;
+        }
+    };
+    result = EKelvorResult::failed;
+    auto value = Try(object, signature, run, {});
+    if constexpr (!std::is_void_v<Result>)
+        return value;
+}
+
+/// The same for a static function without a result.
+template <typename Body>
+void Try(const const_string& signature, Body&& body) noexcept
+{
+    const StaticReporter reporter;
+    EKelvorResult ignored;
+    Try(ignored, &reporter, signature, std::forward<Body>(body));
+}
+
+} // namespace orvan::kelvor
+
+template <typename... Arguments>
+void UKelvorTarskBase::Log(const orvan::const_string& format, const Arguments&... arguments) const
+{
+    using orvan::rt::diag::log::Severity;
+    auto& logger = Fetch<orvan::rt::diag::log::Logger>(GetObjectTree());
+    logger.Write(Severity::Info, format, {orvan::rt::bits::str::detail::FormatArgument(arguments)...});
+}
