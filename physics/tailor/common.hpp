@@ -39,13 +39,47 @@ const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path);
 /// The garment's vertices on a path, which has them as its component's.
 std::vector<int> MapPath(const TagTree& garment, const TagTree& path);
 
-inline float Length(const Vector2& vector)
+constexpr float Dot(const Vector2& left, const Vector2& right)
 {
-    return std::sqrt(vector.x * vector.x + vector.y * vector.y);
+    return left.x * right.x + left.y * right.y;
 }
 
-// Affine maps.
+inline float Length(const Vector2& vector)
+{
+    return std::sqrt(Dot(vector, vector));
+}
+
+/// The weights of a triangle's corners at a point of its plane. They aren't finite without an area.
+constexpr Vector3 WeightsAt(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c)
+{
+    const Vector2 first = a - c;
+    const Vector2 second = b - c;
+    const Vector2 way = point - c;
+    const float area = first.x * second.y - second.x * first.y;
+    const float weight1 = (second.y * way.x - second.x * way.y) / area;
+    const float weight2 = (first.x * way.y - first.y * way.x) / area;
+    return {weight1, weight2, 1 - weight1 - weight2};
+}
+
+// Affine maps of the plane and of space.
 inline constexpr Matrix23 kIdentityFrame = {{{1, 0}, {0, 1}, {0, 0}}};
+
+constexpr Vector2 TransformPoint(const Matrix23& frame, const Vector2& point)
+{
+    return frame * Vector3{point.x, point.y, 1};
+}
+
+constexpr Matrix34 MakeTranslation(const Vector3& translation)
+{
+    return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, translation}};
+}
+
+/// The map that applies `inner` first.
+constexpr Matrix34 Compose(const Matrix34& outer, const Matrix34& inner)
+{
+    const auto& [x, y, z] = (Linear(outer) * Linear(inner)).columns;
+    return {{x, y, z, TransformPoint(outer, inner.columns[3])}};
+}
 
 // Triangles as a flat list of corners, three for each. A corner also stands for the side that leads from it
 // to the triangle's next one.
