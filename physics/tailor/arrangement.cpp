@@ -87,12 +87,9 @@ private:
         std::vector<BorderPoint> found;
         for (const auto& [start, end, triangle] : border_)
         {
-            const Vector2 edge = end - start;
-            const float squaredLength = Dot(edge, edge);
-            if (!(squaredLength > kLeastSquaredLength))
+            if (!(Dot(end - start, end - start) > kLeastSquaredLength))
                 continue;
-            const Vector2 nearest =
-                start + edge * std::clamp(Dot(point - start, edge) / squaredLength, 0.f, 1.f);
+            const Vector2 nearest = NearestOnSegment(start, end, point);
             const float distance = Length(nearest - point);
             if (std::isfinite(distance))
                 found.push_back({distance, nearest, triangle});

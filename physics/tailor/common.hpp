@@ -49,6 +49,15 @@ inline float Length(const Vector2& vector)
     return std::sqrt(Dot(vector, vector));
 }
 
+/// The point of a segment that is next to a given one.
+constexpr Vector2 NearestOnSegment(const Vector2& start, const Vector2& end, const Vector2& point)
+{
+    const Vector2 way = end - start;
+    const float squaredLength = Dot(way, way);
+    return squaredLength > 0 ? start + way * std::clamp(Dot(point - start, way) / squaredLength, 0.f, 1.f)
+                             : start;
+}
+
 /// The weights of a triangle's corners at a point of its plane. They aren't finite without an area.
 constexpr Vector3 WeightsAt(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c)
 {
