@@ -232,7 +232,7 @@ public:
     /// Removes the handlers that an object owns.
     void RemoveAll(const void* owner)
     {
-        bindings_.RemoveIf([owner](const Binding& binding) { return binding.owner == owner; });
+        bindings_.RemoveIf([owner](const Binding& binding) { return owner && binding.owner == owner; });
     }
 
     void Broadcast(Arguments... arguments) const

@@ -83,7 +83,8 @@ class NameTable
 public:
     static NameTable& Get()
     {
-        static NameTable table;
+        // Never destroyed, as whatever ends with the process may still have a name.
+        static NameTable& table = *new NameTable();
         return table;
     }
 

@@ -47,7 +47,7 @@ public:
     /// Finds the nearest hit between two points of the world.
     virtual bool LineTraceComponent(FHitResult& hit, const FVector& start, const FVector& end);
 
-    /// By what the extents of its bounds are multiplied.
+    /// By what classes that calculate bounds of their own multiply the extents.
     float boundsScale = 1;
 };
 

@@ -54,7 +54,8 @@ void UWorld::DestroyWorld()
 void UWorld::TickWorlds(float seconds)
 {
     std::erase_if(worlds, [](const TWeakObjectPtr<UWorld>& world) { return !world; });
-    for (std::size_t i = 0; i < worlds.size(); ++i) // a tick may create worlds
+    const std::size_t count = worlds.size(); // without those that a tick creates
+    for (std::size_t i = 0; i < count; ++i)
     {
         const UWorld* const world = worlds[i].Get();
         if (world && IsLive(world->persistentLevel))

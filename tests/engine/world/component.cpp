@@ -118,6 +118,25 @@ TEST_F(Component, MayDestroyItselfInItsTick)
     EXPECT_EQ(Run(), "");
 }
 
+TEST_F(Component, MayEndItsWorldInItsTick)
+{
+    UWorld& ending = UWorld::CreateWorld(EWorldType::Game);
+    const TWeakObjectPtr<UWorld> weak(&ending);
+    for (int i = 0; i < 2; ++i)
+    {
+        auto* const component = NewObject<UTestComponent>(ending.SpawnActor<AActor>());
+        component->RegisterComponent();
+        component->onTick = [&](UTestComponent&)
+        {
+            ending.DestroyWorld();
+            CollectGarbage();
+        };
+    }
+    EXPECT_EQ(Run(), "register register tick unregister unregister ");
+    EXPECT_FALSE(weak);
+    EXPECT_EQ(Run(), "");
+}
+
 TEST_F(Component, IsUnregisteredOnceWhenItIsCollected)
 {
     auto* const given = NewObject<UTestComponent>(actor);
