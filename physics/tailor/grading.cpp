@@ -1,0 +1,163 @@
+#include "physics/tailor/grading.hpp"
+
+#include "physics/tailor/common.hpp"
+#include "runtime/bits/error/error.hpp"
+
+#include <limits>
+
+namespace orvan::physics
+{
+
+namespace
+{
+
+using Points = Array<Vector2, PositionsTag>;
+
+/// Moves the vertices on the outline with its segments. Returns which those are.
+std::vector<bool> PlaceOutline(Points& positions, const TagTree& pattern, const TagTree& component,
+                               const Points& points, const Points& gradedPoints)
+{
+    std::vector<bool> isPlaced(positions.size());
+    std::int64_t ordinal = 0;
+    for (const auto& [_, primitive] : Resolve(pattern, "Primitives"))
+    {
+        const TagTree& polyline = Resolve(component, kPatternsPolylines / Nth(ordinal++));
+        const auto& segments = Fetch<Indices>(polyline, "Segments");
+        const auto& vertices = Fetch<Indices>(polyline, "Indices");
+        if (segments.empty())
+            continue;
+        const auto& references = Fetch<Indices>(primitive, "References");
+        for (std::size_t place = 0; place < segments.size(); ++place)
+        {
+            const int vertex = vertices.at(place);
+            if (isPlaced.at(vertex))
+                continue;
+            const int start = references.at(segments[place]);
+            const int end = references.at((segments[place] + 1) % references.size());
+            const float length = Length(points.at(end) - points.at(start));
+            const float share = Length(positions[vertex] - points.at(start)) / length;
+            if (!std::isfinite(share))
+                continue; // A segment of no length leads nowhere.
+            positions[vertex] = Blend(gradedPoints[end], gradedPoints[start], share);
+            isPlaced[vertex] = true;
+        }
+    }
+    return isPlaced;
+}
+
+/// Moves the other vertices to the middle of their neighbours, again and again.
+void Smooth(Points& positions, std::span<const Triangle> triangles, const std::vector<bool>& isPlaced)
+{
+    constexpr int kIterations = 100;
+
+    struct Sum
+    {
+        Vector2 positions;
+        std::uint32_t count;
+    };
+
+    std::vector<Sum> sums(positions.size());
+    for (int iteration = 0; iteration < kIterations; ++iteration)
+    {
+        std::ranges::fill(sums, Sum{});
+        const auto add = [&](int vertex, int neighbour)
+        {
+            sums[vertex].positions += positions[neighbour];
+            ++sums[vertex].count;
+        };
+        for (const auto& [a, b, c] : triangles)
+        {
+            add(a, b);
+            add(b, a);
+            add(b, c);
+            add(c, b);
+            add(c, a);
+            add(a, c);
+        }
+        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+        {
+            const auto& [sum, count] = sums[vertex];
+            if (count > 0 && !isPlaced[vertex])
+                positions[vertex] = sum * (1 / static_cast<float>(count));
+        }
+    }
+}
+
+/// Gives each of the other vertices the texture between three on the outline that are around it.
+void StretchTexture(std::span<Vector2> uvs, const Points& positions, const std::vector<bool>& isPlaced)
+{
+    std::vector<int> outline;
+    for (int vertex = 0; vertex < static_cast<int>(positions.size()); ++vertex)
+    {
+        if (isPlaced[vertex])
+            outline.push_back(vertex);
+    }
+    const auto findNearest = [&](const Vector2& point, auto isCandidate)
+    {
+        int nearest = -1;
+        float leastSquares = std::numeric_limits<float>::infinity();
+        for (const int vertex : outline)
+        {
+            const Vector2 way = positions[vertex] - point;
+            if (Dot(way, way) < leastSquares && isCandidate(way))
+            {
+                leastSquares = Dot(way, way);
+                nearest = vertex;
+            }
+        }
+        return nearest;
+    };
+
+    for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+    {
+        if (isPlaced[vertex])
+            continue;
+        const Vector2& point = positions[vertex];
+        // One next to the vertex, and one on each side of the way on from there.
+        const int first = findNearest(point, [](const Vector2&) { return true; });
+        if (first < 0)
+            return;
+        const Vector2 on = point - positions[first];
+        const Vector2 left = {-on.y, on.x};
+        const int second =
+            findNearest(point, [&](const Vector2& way) { return Dot(way, on) >= 0 && Dot(way, left) >= 0; });
+        const int third =
+            findNearest(point, [&](const Vector2& way) { return Dot(way, on) >= 0 && Dot(way, left) <= 0; });
+        if (second < 0 || third < 0)
+            continue;
+        const Vector3 weights = WeightsAt(point, positions[first], positions[second], positions[third]);
+        if (std::isfinite(Dot(weights, weights)))
+            uvs[vertex] = Interpolate(weights, uvs[first], uvs[second], uvs[third]);
+    }
+}
+
+} // namespace
+
+void GradePositions(const TagTree& pattern, TagTree& component, const TagTree& gradedPattern,
+                    bool stretchTexture)
+{
+    const auto* const gradedPoints = TryFetch<Points>(gradedPattern, "Points");
+    const Points* const points = gradedPoints ? &Fetch<Points>(pattern, "Points") : nullptr;
+    Points& positions = Fetch(component, kPlanarPositions);
+    positions = Fetch(component, kUngradedPlanarPositions);
+    auto& uvs = Fetch(component, kUv1s);
+    if (gradedPoints)
+    {
+        if (gradedPoints->size() != points->size())
+            ORVAN_RAISE(rt::diag::ValueError, "Graded pattern has different number of points",
+                        rt::diag::ValueInfo<std::uint64_t>(gradedPoints->size()));
+        const std::vector<bool> isPlaced =
+            PlaceOutline(positions, pattern, component, *points, *gradedPoints);
+        FetchCorners(component, positions.size());
+        Smooth(positions, Fetch(component, kTriangles), isPlaced);
+        if (stretchTexture)
+        {
+            CheckLength(uvs.size(), positions.size());
+            StretchTexture(uvs, positions, isPlaced);
+            return;
+        }
+    }
+    Resolve(component, kUv1s).payload = Resolve(component, kPlanarPositions).payload;
+}
+
+} // namespace orvan::physics
