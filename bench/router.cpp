@@ -36,10 +36,10 @@ public:
 /// A router with loggers that drop every record.
 struct Process
 {
-    Process()
+    explicit Process(const TagTree& configuration = {})
     {
         Register(objects, logging.get());
-        router = CreateRouter(objects, TagTree());
+        router = CreateRouter(objects, configuration);
     }
 
     ObjectTree objects;
@@ -91,6 +91,27 @@ void WithReply(benchmark::State& state)
         process.router->Send(MakeMessage("Physics.Remote.Peer"));
         process.router->Dispatch();
     }
+}
+
+/// Many messages wait at once, and now and then some of them get more urgent.
+void ToEndpointFromAgeingQueue(benchmark::State& state)
+{
+    constexpr int kMessages = 100000;
+    TagTree configuration;
+    MergeAssign(configuration, Tag("Scheduling") / "AgeingFrequency", state.range(0));
+    Process process(configuration);
+    Counter counter;
+    process.router->Connect("Physics.Remote.Peer", counter);
+    TagTree message;
+    DocComposer{message}("LocalEndpoint", "Physics.Remote.Session.1")("RemoteEndpoint",
+                                                                      "Physics.Remote.Peer");
+    for (auto _ : state)
+    {
+        for (int count = 0; count < kMessages; ++count)
+            process.router->Send(message);
+        process.router->Dispatch();
+    }
+    state.SetItemsProcessed(state.iterations() * kMessages);
 }
 
 /// What a router is at the least when threads send: a queue with a lock.
@@ -166,6 +187,7 @@ BENCHMARK(Build);
 BENCHMARK(ToEndpoint)->Arg(1)->Arg(100)->Arg(10000);
 BENCHMARK(ToSlot);
 BENCHMARK(WithReply);
+BENCHMARK(ToEndpointFromAgeingQueue)->Arg(0)->Arg(100)->Arg(1);
 BENCHMARK(ThreadsToPlainQueue)->Arg(1)->Arg(4)->UseRealTime();
 BENCHMARK(ThreadsToEndpoint)->Arg(1)->Arg(4)->UseRealTime();
 

@@ -4,6 +4,7 @@
 #include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
 #include "runtime/model/communication/router.hpp"
+#include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/proactor.hpp"
 #include "runtime/system/peer.hpp"
 
@@ -37,10 +38,14 @@ public:
     {
         if (isInterrupted)
             return PollStatus::Stopped;
-        // Messages or peers that never rest must not keep it from seeing a signal.
-        constexpr std::uint32_t kLimit = 1000;
-        const PollStatus router = router_.Dispatch(kLimit);
-        const PollStatus proactor = proactor_.Poll(exec::PollMode::NonBlocking, kLimit);
+        constexpr std::uint32_t kMostHandlers = 100;
+        const PollStatus proactor = proactor_.Poll(exec::PollMode::NonBlocking, kMostHandlers);
+        // All that wait now, so that no peer sends faster than its messages are dealt with. Not all that
+        // follow, or endpoints that keep each other busy would lock the peers out.
+        PollStatus router = PollStatus::MoreWork;
+        for (auto waiting = FetchOr<std::uint64_t>(router_.Status(), "Size", 0) + 1;
+             waiting > 0 && router == PollStatus::MoreWork && !isInterrupted; --waiting)
+            router = router_.Dispatch(1);
         if (router == PollStatus::Stopped || proactor == PollStatus::Stopped)
             return PollStatus::Stopped;
         return std::max(router, proactor);

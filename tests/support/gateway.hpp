@@ -7,6 +7,7 @@
 #include "tests/support/log_capture.hpp"
 #include "tests/support/router.hpp"
 
+#include <algorithm>
 #include <chrono>
 #include <string>
 #include <thread>
@@ -70,6 +71,13 @@ public:
 private:
     LogCapture& log_;
 };
+
+/// Whether the log has a record with the text since it was looked at last.
+inline bool HasLogged(LogCapture& log, std::string_view text)
+{
+    return std::ranges::any_of(log.Take(), [=](const std::string& record)
+                               { return record.find(text) != std::string::npos; });
+}
 
 /// Lets processes run until something is the case, or fails after a long while.
 template <typename Condition>

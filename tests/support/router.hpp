@@ -1,6 +1,6 @@
 #pragma once
 
-#include "runtime/model/communication/router.hpp"
+#include "runtime/model/communication/endpoint.hpp"
 #include "tests/support/log_capture.hpp"
 #include "tests/support/tree.hpp"
 

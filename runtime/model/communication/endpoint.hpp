@@ -5,6 +5,19 @@
 namespace orvan::rt::comm
 {
 
+/// Receives the messages for the names that it is connected under.
+class Endpoint
+{
+public:
+    virtual ~Endpoint() = default;
+
+    /// Takes a message that was addressed to the name of a connection, or to a name below it.
+    ///
+    /// May do anything: send, connect, dispatch the router again, disconnect or destroy any endpoint, this
+    /// one included, and destroy the router. What it throws leaves the router's Dispatch.
+    virtual void Deliver(TagTree message, Router& router, const const_string& connection) = 0;
+};
+
 /// An endpoint that belongs to one router and is connected under one name.
 class Bond : public Endpoint
 {

@@ -1,6 +1,7 @@
 #include "runtime/model/communication/message_log.hpp"
 
 #include "runtime/bits/container/string/format.hpp"
+#include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/data/document.hpp"
@@ -49,7 +50,12 @@ void MessageLog::Write(const Parcel& parcel, bool isExpired, const ObjectTree& o
     const std::string name = bits::str::CoerceFmt("router-{}.{}", ++fileNumber_, CoerceDocExtension(format_));
     if (!directory_.empty())
         boost::filesystem::create_directories(directory_);
-    Fetch<DocSerializer>(objects).Save(directory_ / name, parcel.message, format_);
+    // In place, and without waiting for the disk: the log isn't worth a pause of the process.
+    const std::string document = Fetch<DocSerializer>(objects).Save(parcel.message, format_);
+    bits::fs::filebuf file(directory_ / name,
+                           std::ios_base::out | std::ios_base::trunc | std::ios_base::binary);
+    file.write(document);
+    file.flush();
 }
 
 } // namespace orvan::rt::comm

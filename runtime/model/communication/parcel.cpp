@@ -35,7 +35,7 @@ Parcel::Parcel(TagTree content, std::uint32_t replies)
       localEndpoint(TextOf(message, "LocalEndpoint")),
       remoteEndpoint(TextOf(message, "RemoteEndpoint")),
       token(TextOf(message, "Token")),
-      repliesRemaining(replies)
+      repliesLeft(replies)
 {
     if (localEndpoint.empty() || remoteEndpoint.empty())
         ORVAN_RAISE(bits::ttree::NavigationError, "ill-formed message");

@@ -26,7 +26,7 @@ struct Parcel
 
     /// Raises NavigationError "ill-formed message" for a message without its two endpoints, and CastError for
     /// an unknown priority.
-    Parcel(TagTree content, std::uint32_t repliesRemaining);
+    Parcel(TagTree content, std::uint32_t repliesLeft);
 
     TagTree message;
     // These texts are a part of the message, and gone when a receiver has taken it.
@@ -35,8 +35,8 @@ struct Parcel
     std::string_view token;
     Priority priority;
     Clock::time_point deadline;
-    /// See ReplyScope.
-    std::uint32_t repliesRemaining;
+    /// The number of replies that may still follow from the message, one by way of the other.
+    std::uint32_t repliesLeft;
     /// The number of parcels that had left the queue when this one came.
     std::uint64_t epoch = 0;
 };

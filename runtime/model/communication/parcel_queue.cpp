@@ -2,6 +2,8 @@
 
 #include "runtime/model/data/document.hpp"
 
+#include <cassert>
+
 namespace orvan::rt::comm
 {
 
@@ -20,6 +22,7 @@ void ParcelQueue::Push(Parcel&& parcel)
 
 Parcel ParcelQueue::Pop(std::uint32_t& aged)
 {
+    assert(!parcels_.empty());
     auto first = parcels_.extract(parcels_.begin());
     ++epoch_;
     if (ageingFrequency_ > 0 && epoch_ % ageingFrequency_ == 0)
@@ -27,9 +30,13 @@ Parcel ParcelQueue::Pop(std::uint32_t& aged)
     return std::move(first.value());
 }
 
-std::size_t ParcelQueue::Cancel(std::string_view token)
+std::vector<Parcel> ParcelQueue::Cancel(std::string_view token)
 {
-    return parcels_.get<1>().erase(token);
+    auto& byToken = parcels_.get<1>();
+    std::vector<Parcel> cancelled;
+    for (auto parcel = byToken.lower_bound(token); parcel != byToken.end() && parcel->token == token;)
+        cancelled.push_back(std::move(byToken.extract(parcel++).value()));
+    return cancelled;
 }
 
 std::uint32_t ParcelQueue::Age()

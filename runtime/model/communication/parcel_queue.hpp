@@ -3,13 +3,12 @@
 #include "runtime/model/communication/parcel.hpp"
 
 #include <boost/multi_index/composite_key.hpp>
-#include <boost/multi_index/hashed_index.hpp>
 #include <boost/multi_index/member.hpp>
 #include <boost/multi_index/ordered_index.hpp>
 #include <boost/multi_index_container.hpp>
 
-#include <functional>
 #include <string_view>
+#include <vector>
 
 namespace orvan::rt::comm
 {
@@ -25,26 +24,27 @@ public:
 
     void Push(Parcel&& parcel);
 
-    /// Takes the most urgent parcel out. Now and then this makes parcels more urgent that have waited for
-    /// long; their number is added to `aged`.
+    /// Takes the most urgent parcel out, of which there must be one. Now and then this makes parcels more
+    /// urgent that have waited for long; their number is added to `aged`.
     Parcel Pop(std::uint32_t& aged);
 
-    /// Drops all parcels with the token and returns their number.
-    std::size_t Cancel(std::string_view token);
+    /// Takes out all parcels with the token.
+    std::vector<Parcel> Cancel(std::string_view token);
 
     void Clear() { parcels_.clear(); }
 
 private:
     std::uint32_t Age();
 
+    // Both indices are ordered: getting more urgent takes a parcel past all that share its token in a hashed
+    // one.
     using Parcels = boost::multi_index_container<
         Parcel, boost::multi_index::indexed_by<
                     boost::multi_index::ordered_non_unique<boost::multi_index::composite_key<
                         Parcel, boost::multi_index::member<Parcel, Priority, &Parcel::priority>,
                         boost::multi_index::member<Parcel, std::uint64_t, &Parcel::epoch>>>,
-                    boost::multi_index::hashed_non_unique<
-                        boost::multi_index::member<Parcel, std::string_view, &Parcel::token>,
-                        std::hash<std::string_view>>>>;
+                    boost::multi_index::ordered_non_unique<
+                        boost::multi_index::member<Parcel, std::string_view, &Parcel::token>>>>;
 
     Parcels parcels_;
     std::uint64_t epoch_ = 0;

@@ -1,10 +1,11 @@
 #include "runtime/model/communication/router.hpp"
 
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/model/communication/endpoint.hpp"
 #include "runtime/model/communication/envelope.hpp"
+#include "runtime/model/communication/lifetime.hpp"
 #include "runtime/model/communication/message_log.hpp"
 #include "runtime/model/communication/parcel_queue.hpp"
-#include "runtime/model/communication/reply_scope.hpp"
 #include "runtime/model/communication/router_service.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
@@ -13,7 +14,10 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
+#include <cassert>
 #include <mutex>
+#include <ranges>
 #include <unordered_map>
 
 namespace orvan::rt::comm
@@ -23,22 +27,22 @@ namespace log = diag::log;
 
 class RouterImpl;
 
-/// Shared by the router, the manager and the deliveries under way.
-class Connection
+/// An endpoint under a name. Shared by the router, the manager and the deliveries under way.
+class Registration
 {
 public:
-    Connection(const const_string& connectionName, Endpoint& receiver, RouterImpl& owner)
+    Registration(const const_string& connectionName, Endpoint& receiver, RouterImpl& owner)
         : name(const_string::Copy(connectionName)), endpoint(receiver), router(&owner)
     {
     }
 
     const const_string name;
     Endpoint& endpoint;
-    /// Null once the connection is closed. The endpoint may then be gone.
+    /// Null once the endpoint is disconnected. It may then be gone.
     RouterImpl* router;
 };
 
-class RouterImpl : public Router
+class RouterImpl : public RouterInternals
 {
 public:
     RouterImpl(const ObjectTree& objects, const TagTree& configuration)
@@ -61,45 +65,51 @@ public:
     {
         log::Write(logger_, log::Severity::Info, "Destroying Router.");
         service_.reset();
-        for (const auto& [name, connections] : connections_)
+        for (const auto& [name, registrations] : registrations_)
         {
-            for (const auto& connection : connections)
-                connection->router = nullptr;
+            for (const auto& registration : registrations)
+                registration->router = nullptr;
         }
     }
 
     void Connect(ConnectionManager& manager, const const_string& name, Endpoint& endpoint) override
     {
-        manager.connections_.reserve(manager.connections_.size() + 1);
-        manager.connections_.push_back(MakeConnection(name, endpoint));
+        // Room is made first, so that nothing fails once the endpoint is registered.
+        manager.registrations_.reserve(std::bit_ceil(manager.registrations_.size() + 1));
+        manager.registrations_.push_back(MakeRegistration(name, endpoint));
     }
 
-    void Connect(const const_string& name, Endpoint& endpoint) override { MakeConnection(name, endpoint); }
+    void Connect(const const_string& name, Endpoint& endpoint) override { MakeRegistration(name, endpoint); }
 
-    void Disconnect(const std::shared_ptr<Connection>& connection)
+    void Disconnect(const std::shared_ptr<Registration>& registration)
     {
-        const auto found = connections_.find(connection->name);
-        std::erase(found->second, connection);
+        const auto found = registrations_.find(registration->name);
+        assert(found != registrations_.end());
+        // The newest is the first to go, as a rule.
+        const auto place = std::ranges::find(found->second | std::views::reverse, registration);
+        found->second.erase(std::prev(place.base()));
         if (found->second.empty())
-            connections_.erase(found);
-        connection->router = nullptr;
-        log::Write(logger_, log::Severity::Info, "Connection closed (Endpoint={}).", connection->name);
+            registrations_.erase(found);
+        registration->router = nullptr;
+        log::Write(logger_, log::Severity::Info, "Connection closed (Endpoint={}).", registration->name);
     }
 
-    void Send(TagTree message) override { Send(std::move(message), ReplyScope::kFirst); }
+    void Send(TagTree message) override { Send(std::move(message), kMostReplies); }
 
     void Reply(TagTree reply) override
     {
-        if (ReplyScope::Remaining() > 0)
-            return Send(std::move(reply), ReplyScope::Remaining() - 1);
-        log::Write(sendLogger_, log::Severity::Warning,
+        if (cause_.repliesLeft > 0)
+            return Send(std::move(reply), cause_.repliesLeft - 1);
+        log::Write(logger_, log::Severity::Warning,
                    "Reply dropped, as endpoints answer each other's replies (RemoteEndpoint={}).",
                    FetchOr<const_string>(reply, "RemoteEndpoint", ""));
     }
 
+    bool IsDeliveringReply() const override { return cause_.isReply; }
+
     exec::PollStatus Dispatch(std::optional<std::uint32_t> limit) override
     {
-        const std::weak_ptr<void> alive = alive_;
+        const Lifetime::Watch watch(lifetime_);
         for (std::uint32_t count = 0; count != limit; ++count)
         {
             if (isTerminating_)
@@ -118,7 +128,7 @@ public:
                 log::Write(logger_, log::Severity::Debug, "Messages aged (AgedNum={}).", aged);
 
             Process(parcel);
-            if (alive.expired())
+            if (watch.IsOver())
                 return exec::PollStatus::Stopped;
         }
         return exec::PollStatus::MoreWork;
@@ -129,9 +139,11 @@ public:
         if (token.empty())
             ORVAN_RAISE(diag::ArgumentError, "invalid cancellation token");
         CollectMail();
-        const std::size_t cancelled = queue_.Cancel(token);
-        size_ -= cancelled;
-        log::Write(logger_, log::Severity::Debug, "Messages cancelled (ErasedNum={}).", cancelled);
+        const std::vector<Parcel> cancelled = queue_.Cancel(token);
+        size_ -= cancelled.size();
+        log::Write(logger_, log::Severity::Debug, "Messages cancelled (ErasedNum={}).", cancelled.size());
+        for (const Parcel& parcel : cancelled)
+            GiveUp(parcel, "message cancelled");
     }
 
     TagTree Status() const override
@@ -151,25 +163,61 @@ public:
 private:
     static constexpr const_string kCategory = "Runtime.Communication.Router";
 
-    using Connections = std::vector<std::shared_ptr<Connection>>;
-    using Receivers = boost::container::small_vector<std::shared_ptr<Connection>, 4>;
+    /// That a message may lead to, one by way of the other.
+    static constexpr std::uint32_t kMostReplies = 1000;
 
-    std::shared_ptr<Connection> MakeConnection(const const_string& name, Endpoint& endpoint)
+    using Registrations = std::vector<std::shared_ptr<Registration>>;
+    using Receivers = boost::container::small_vector<std::shared_ptr<Registration>, 4>;
+
+    /// The message that causes what endpoints do at present.
+    struct Cause
+    {
+        std::uint32_t repliesLeft = kMostReplies;
+        bool isReply = false;
+    };
+
+    /// Makes a message the cause of what follows, up to the end of the scope.
+    class CauseScope
+    {
+    public:
+        /// Receivers share the replies. Those below each other's names could else multiply them.
+        CauseScope(RouterImpl& router, const Parcel& parcel, std::uint32_t receiverNumber = 1)
+            : watch_(router.lifetime_), router_(router), outer_(router.cause_)
+        {
+            router.cause_ = {(parcel.repliesLeft + receiverNumber - 1) / receiverNumber,
+                             parcel.repliesLeft < kMostReplies};
+        }
+
+        CauseScope(const CauseScope&) = delete;
+
+        ~CauseScope()
+        {
+            if (!watch_.IsOver())
+                router_.cause_ = outer_;
+        }
+
+    private:
+        const Lifetime::Watch watch_;
+        RouterImpl& router_;
+        const Cause outer_;
+    };
+
+    std::shared_ptr<Registration> MakeRegistration(const const_string& name, Endpoint& endpoint)
     {
         if (name.empty())
             ORVAN_RAISE(diag::ValueError, "invalid endpoint name", diag::MakeNameInfo(name));
-        auto connection = std::make_shared<Connection>(name, endpoint, *this);
-        connections_[connection->name].push_back(connection);
+        auto registration = std::make_shared<Registration>(name, endpoint, *this);
+        registrations_[registration->name].push_back(registration);
         longestName_ = std::max(longestName_, name.size());
         log::Write(logger_, log::Severity::Info, "Connection established (Endpoint={}).", name);
-        return connection;
+        return registration;
     }
 
-    void Send(TagTree message, std::uint32_t repliesRemaining)
+    void Send(TagTree message, std::uint32_t repliesLeft)
     {
         if (isTerminating_)
             ORVAN_RAISE(diag::LogicError, "router is terminating");
-        Parcel parcel(std::move(message), repliesRemaining);
+        Parcel parcel(std::move(message), repliesLeft);
         log::Write(sendLogger_, log::Severity::Debug,
                    "Message enqueued (LocalEndpoint={}, RemoteEndpoint={}).", parcel.localEndpoint,
                    parcel.remoteEndpoint);
@@ -200,7 +248,7 @@ private:
         {
             log::Write(logger_, log::Severity::Debug, "Message expired (LocalEndpoint={}).",
                        parcel.localEndpoint);
-            return;
+            return GiveUp(parcel, "message expired");
         }
         const Receivers receivers = FindReceivers(parcel.remoteEndpoint);
         if (receivers.empty())
@@ -232,8 +280,8 @@ private:
             // A stranger's name may have a million dots.
             if (name.size() <= longestName_)
             {
-                const auto found = connections_.find(name);
-                if (found != connections_.end())
+                const auto found = registrations_.find(name);
+                if (found != registrations_.end())
                     receivers.insert(receivers.end(), found->second.begin(), found->second.end());
             }
             const std::size_t dot = name.rfind('.');
@@ -246,17 +294,16 @@ private:
     /// A receiver may disconnect those behind it, or destroy the router and so disconnect all.
     void Deliver(Parcel& parcel, const Receivers& receivers)
     {
-        const std::uint32_t receiverNumber = receivers.size();
-        const ReplyScope scope((parcel.repliesRemaining + receiverNumber - 1) / receiverNumber);
-        for (const auto& connection : receivers)
+        const CauseScope scope(*this, parcel, receivers.size());
+        for (const auto& registration : receivers)
         {
-            if (!connection->router)
+            if (!registration->router)
                 continue;
             log::Write(logger_, log::Severity::Debug, "Dispatching Message (Connection={}).",
-                       connection->name);
-            const bool isLast = connection == receivers.back();
-            connection->endpoint.Deliver(isLast ? std::move(parcel.message) : TagTree(parcel.message), *this,
-                                         connection->name);
+                       registration->name);
+            const bool isLast = registration == receivers.back();
+            registration->endpoint.Deliver(isLast ? std::move(parcel.message) : TagTree(parcel.message),
+                                           *this, registration->name);
         }
     }
 
@@ -270,7 +317,6 @@ private:
                        "Exceptional Message has no receivers (RemoteEndpoint={}).", parcel.remoteEndpoint);
             return;
         }
-        TagTree reply = MakeResponse(parcel.message, name_);
         try
         {
             ORVAN_RAISE(bits::ttree::PayloadError, "invalid endpoint",
@@ -278,12 +324,32 @@ private:
         }
         catch (const bits::ttree::PayloadError&)
         {
-            reply = SetException(std::move(reply));
+            ReportException(parcel);
         }
-        const ReplyScope scope(parcel.repliesRemaining);
-        Reply(std::move(reply));
         log::Write(logger_, log::Severity::Debug, "Message has no receivers (RemoteEndpoint={}).",
                    parcel.remoteEndpoint);
+    }
+
+    /// Ends a message that won't be delivered. Only a batch or a chain hears of it, which waits for a reply.
+    void GiveUp(const Parcel& parcel, const const_string& reason)
+    {
+        if (isTerminating_ || HasException(parcel.message) || !RouterService::AwaitsReply(parcel.message))
+            return;
+        try
+        {
+            ORVAN_RAISE(diag::RuntimeError, reason, diag::MakeNameInfo(parcel.remoteEndpoint));
+        }
+        catch (const diag::RuntimeError&)
+        {
+            ReportException(parcel);
+        }
+    }
+
+    /// Tells a message's sender of the exception being handled.
+    void ReportException(const Parcel& parcel)
+    {
+        const CauseScope scope(*this, parcel);
+        Reply(SetException(MakeResponse(parcel.message, name_)));
     }
 
     const ObjectTree& objects_;
@@ -302,22 +368,22 @@ private:
     ParcelQueue queue_;
     std::vector<Parcel> collected_;
     const_string name_ = "System.Router";
-    std::unordered_map<const_string, Connections, std::hash<const_string>, std::equal_to<>> connections_;
+    std::unordered_map<const_string, Registrations, std::hash<const_string>, std::equal_to<>> registrations_;
     std::size_t longestName_ = 0;
     std::optional<MessageLog> messageLog_;
     std::optional<RouterService> service_;
-    /// Expires with the router, which a handler may destroy while it dispatches.
-    const std::shared_ptr<void> alive_ = std::make_shared<char>();
+    Cause cause_;
+    Lifetime lifetime_;
 };
 
 void ConnectionManager::DisconnectAll()
 {
-    while (!connections_.empty())
+    while (!registrations_.empty())
     {
-        const std::shared_ptr<Connection> connection = std::move(connections_.back());
-        connections_.pop_back();
-        if (connection->router)
-            connection->router->Disconnect(connection);
+        const std::shared_ptr<Registration> registration = std::move(registrations_.back());
+        registrations_.pop_back();
+        if (registration->router)
+            registration->router->Disconnect(registration);
     }
 }
 

@@ -11,21 +11,8 @@
 namespace orvan::rt::comm
 {
 
-class Connection;
-class Router;
-
-/// Receives the messages for the names that it is connected under.
-class Endpoint
-{
-public:
-    virtual ~Endpoint() = default;
-
-    /// Takes a message that was addressed to the name of a connection, or to a name below it.
-    ///
-    /// May do anything: send, connect, dispatch the router again, disconnect or destroy any endpoint, this
-    /// one included, and destroy the router.
-    virtual void Deliver(TagTree message, Router& router, const const_string& connection) = 0;
-};
+class Endpoint;
+class Registration;
 
 /// Keeps the connections that its owner has made. They close with it, the newest first.
 class ConnectionManager
@@ -41,7 +28,7 @@ public:
 private:
     friend class RouterImpl;
 
-    std::vector<std::shared_ptr<Connection>> connections_;
+    std::vector<std::shared_ptr<Registration>> registrations_;
 };
 
 /// Carries messages between the endpoints of a process.
@@ -63,18 +50,20 @@ public:
     /// Connects an endpoint that outlives the router, for good.
     virtual void Connect(const const_string& name, Endpoint& endpoint) = 0;
 
-    /// Queues a message. It needs the names of its "LocalEndpoint" and its "RemoteEndpoint".
+    /// Queues a message. Raises NavigationError unless it has the names of its "LocalEndpoint" and its
+    /// "RemoteEndpoint", CastError for an unknown priority, and LogicError after Shutdown.
     virtual void Send(TagTree message) = 0;
 
-    /// Queues the reply to a message. Endpoints that answer every reply with another one would never stop, so
-    /// after many replies that were each caused by the one before, the next is dropped with a warning.
+    /// Queues the reply to a message. Endpoints that answer every reply with another one would keep Dispatch
+    /// from returning, so when a message has led to a thousand replies, one by way of the other, the next is
+    /// dropped with a warning. What an endpoint sends later, when it isn't being delivered to, begins anew.
     virtual void Reply(TagTree reply) = 0;
 
     /// Delivers queued messages, also those sent meanwhile, until none is left or the limit is reached. What
     /// an endpoint throws leaves Dispatch, which may be called again.
     virtual exec::PollStatus Dispatch(std::optional<std::uint32_t> limit = std::nullopt) = 0;
 
-    /// Drops all queued messages whose "Token" is this text.
+    /// Drops all queued messages whose "Token" is this text. Raises ArgumentError for an empty one.
     virtual void Cancel(const const_string& token) = 0;
 
     /// The number of queued messages, as "Size".

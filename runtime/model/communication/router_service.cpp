@@ -2,11 +2,12 @@
 
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/communication/envelope.hpp"
-#include "runtime/model/communication/reply_scope.hpp"
 #include "runtime/model/data/document.hpp"
 
 #include <algorithm>
+#include <limits>
 #include <unordered_set>
+#include <vector>
 
 namespace orvan::rt::comm
 {
@@ -18,12 +19,10 @@ namespace
 
 constexpr const_string kAggregate = "Aggregate";
 
-TagTree MakeErrorRecord(const const_string& name, const const_string& message, const std::string& details)
-{
-    TagTree record;
-    DocComposer{record}("Name", name)("Message", message)("Details", details)("Category", "Runtime");
-    return record;
-}
+/// The most that the copies of the requester's address may take in one reply, in bytes.
+constexpr std::size_t kMostCopied = std::size_t{64} << 20;
+/// The most that all batches and chains may take that wait for replies.
+constexpr std::size_t kMostWaiting = std::size_t{1} << 30;
 
 bool IsAggregate(const TagTree& endpoint)
 {
@@ -31,9 +30,32 @@ bool IsAggregate(const TagTree& endpoint)
     return slot && Text(*slot) == kAggregate;
 }
 
+std::uint64_t ChannelOf(const TagTree& endpoint)
+{
+    return bits::str::CoerceOr(Text(Resolve(endpoint, "Channel")), std::numeric_limits<std::uint64_t>::max());
+}
+
+/// About what a document takes in memory.
+std::size_t MemoryOf(const TagTree& tree)
+{
+    std::size_t size = 0;
+    for (std::vector<const TagTree*> rest{&tree}; !rest.empty();)
+    {
+        const TagTree& node = *rest.back();
+        rest.pop_back();
+        size += sizeof(TagTree::Tagged) + node.payload.size();
+        for (const auto& child : node)
+        {
+            size += child.tag.size();
+            rest.push_back(&child.tree);
+        }
+    }
+    return size;
+}
+
 } // namespace
 
-RouterService::RouterService(const ObjectTree& objects, Router& router, const const_string& name)
+RouterService::RouterService(const ObjectTree& objects, RouterInternals& router, const const_string& name)
     : router_(router),
       logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
                                                                      "Runtime.Communication.Router.Service")),
@@ -74,7 +96,7 @@ const TagTree& RouterService::ResolveEndpoint(const TagTree& endpoint) const
     std::unordered_set<const Aggregation*> visited;
     while (IsAggregate(*resolved))
     {
-        const auto found = aggregations_.find(Fetch<const_string>(*resolved, "Channel"));
+        const auto found = aggregations_.find(ChannelOf(*resolved));
         if (found == aggregations_.end() || !visited.insert(&found->second).second)
             break;
         resolved = &Resolve(found->second.response, "RemoteEndpoint");
@@ -82,7 +104,12 @@ const TagTree& RouterService::ResolveEndpoint(const TagTree& endpoint) const
     return *resolved;
 }
 
-/// Two errors would answer each other for ever, and so would the service and itself.
+bool RouterService::AwaitsReply(const TagTree& message)
+{
+    return IsAggregate(InnermostEndpoint(Resolve(message, "LocalEndpoint")));
+}
+
+/// Two errors would answer each other for ever, and so would the service and whoever answers its replies.
 bool RouterService::MayAnswer(const TagTree& request) const
 {
     if (HasException(request))
@@ -90,107 +117,123 @@ bool RouterService::MayAnswer(const TagTree& request) const
         log::Write(logger_, log::Severity::Warning, "Exception received ({}).", DescribeException(request));
         return false;
     }
-    const TagTree& sender = Resolve(request, "LocalEndpoint");
-    const std::string_view name = switch_->Name();
-    const bool isOwn = Text(sender).starts_with(name) &&
-                       (Text(sender).size() == name.size() || Text(sender)[name.size()] == '.');
-    if (!isOwn || IsAggregate(sender))
+    if (!router_.IsDeliveringReply())
         return true;
     log::Write(logger_, log::Severity::Warning,
-               "Request dropped, as the router would answer itself (LocalEndpoint={}).", Text(sender));
+               "Reply dropped, as the router only answers requests (LocalEndpoint={}).",
+               Text(Resolve(request, "LocalEndpoint")));
     return false;
 }
 
 void RouterService::Open(TagTree request, bool isChain)
 {
-    Aggregation opened{isChain, 0, {}, switch_->CreateResponse(request)};
+    Aggregation opened{isChain, switch_->CreateResponse(request), std::move(Resolve(request, "Content"))};
     TagTree& replies = Merge(opened.response, "Content", ExtendEmptySource());
-    const TagTree& requester = Resolve(request, "LocalEndpoint");
-    for (const auto& nested : Resolve(request, "Content"))
+    std::size_t addressNumber = 0;
+    for (auto& nested : opened.messages)
     {
         const TagTree* const receiver = Find(nested.tree, "RemoteEndpoint");
         if (!receiver || receiver->payload.empty())
             ORVAN_RAISE(bits::ttree::NavigationError, "ill-formed nested message",
                         diag::OrdinalInfo(replies.Size()));
-        replies.Append(nested.tag)
-            .tree.Append("RemoteEndpoint", FindOr(nested.tree, "LocalEndpoint", requester));
+        TagTree& reply = replies.Append(nested.tag).tree;
+        if (TagTree* const sender = Find(nested.tree, "LocalEndpoint"))
+            reply.Append("RemoteEndpoint", std::move(*sender));
+        else
+            ++addressNumber; // Finish adds the requester's.
     }
     const std::size_t messageNumber = replies.Size();
-    opened.request = std::move(request);
-    // What goes round between a batch and an endpoint that answers it stops the sooner the more it sends.
-    const std::size_t weight = ReplyScope::kFirst + messageNumber;
-    opened.repliesRemaining = (ReplyScope::Remaining() * ReplyScope::kFirst + weight - 1) / weight;
+    if (addressNumber * MemoryOf(Resolve(opened.response, "RemoteEndpoint")) > kMostCopied)
+        ORVAN_RAISE(diag::ValueError, "sender's address is too long for so many nested messages",
+                    diag::SizeInfo(messageNumber));
 
-    const const_string channel = bits::str::Coerce<const_string>(nextChannel_++);
-    Aggregation& aggregation = aggregations_.emplace(channel, std::move(opened)).first->second;
+    opened.size = MemoryOf(opened.response) + (isChain ? MemoryOf(opened.messages) : 0);
+    size_ += opened.size;
+    const auto place = aggregations_.emplace(nextChannel_++, std::move(opened)).first;
     if (messageNumber == 0)
-        return Finish(channel);
+        return Finish(place);
     try
     {
         for (std::size_t position = 0; position < (isChain ? 1 : messageNumber); ++position)
-            SendNested(channel, aggregation, position);
+            SendNested(*place, position);
     }
     catch (...)
     {
         // The requester hears of the error, and would wait in vain for the replies.
-        aggregations_.erase(channel);
+        Close(place);
         throw;
+    }
+    if (!isChain)
+        place->second.messages = {};
+    GiveUpOldest();
+}
+
+/// Ends those that have waited for longest when all that wait take too much.
+void RouterService::GiveUpOldest()
+{
+    while (size_ > kMostWaiting && aggregations_.size() > 1)
+    {
+        const auto oldest = aggregations_.begin();
+        log::Write(logger_, log::Severity::Warning, "Replies to nested messages are missing (Channel={}).",
+                   oldest->first);
+        Fail(oldest->second, "Nested messages have not been answered for too long.");
+        Finish(oldest);
     }
 }
 
-void RouterService::SendNested(const const_string& channel, Aggregation& aggregation, std::uint32_t position)
+void RouterService::SendNested(Aggregations::value_type& place, std::size_t position)
 {
     TagTree sender;
     Assign(sender, switch_->Name());
-    DocComposer{sender}("Slot", kAggregate)("Channel", channel)("MessageId", position);
-    TagTree message = std::move(Resolve(aggregation.request, Tag("Content") / Nth(position)));
+    DocComposer{sender}("Slot", kAggregate)("Channel", place.first)("MessageId", position);
+    TagTree message = std::move(Resolve(place.second.messages, Nth(position)));
     Merge(message, "LocalEndpoint", std::move(sender), Combiner::ReplaceRoot);
     switch_->Transmit(std::move(message));
 }
 
 void RouterService::Aggregate(TagTree reply)
 {
-    const const_string channel = Fetch<const_string>(reply, Tag("RemoteEndpoint") / "Channel");
-    const auto found = aggregations_.find(channel);
-    if (found == aggregations_.end())
+    const TagTree& receiver = Resolve(reply, "RemoteEndpoint");
+    const auto place = aggregations_.find(ChannelOf(receiver));
+    if (place == aggregations_.end())
     {
         log::Write(logger_, log::Severity::Warning,
                    "Invalid aggregator channel (LocalEndpoint={}, Channel={}).",
-                   Fetch<const_string>(reply, "LocalEndpoint"), channel);
+                   Fetch<const_string>(reply, "LocalEndpoint"), Text(Resolve(receiver, "Channel")));
         return;
     }
     bool isComplete = true;
     try
     {
-        isComplete = TakeReply(channel, found->second, std::move(reply));
+        isComplete = TakeReply(*place, std::move(reply));
     }
     catch (...)
     {
         log::LogCurrentException(logger_);
-        found->second.response = SetException(std::move(found->second.response));
+        place->second.response = SetException(std::move(place->second.response));
     }
     if (isComplete)
-        Finish(channel);
+        Finish(place);
 }
 
 /// Files a reply, goes on with a chain, and tells whether that was the last one.
-bool RouterService::TakeReply(const const_string& channel, Aggregation& aggregation, TagTree reply)
+bool RouterService::TakeReply(Aggregations::value_type& place, TagTree reply)
 {
+    Aggregation& aggregation = place.second;
     const auto position = Fetch<std::uint32_t>(reply, Tag("RemoteEndpoint") / "MessageId");
     TagTree& replies = Resolve(aggregation.response, "Content");
     const std::size_t messageNumber = replies.Size();
     TagTree& filed = Resolve(replies, Nth(position));
     if (Find(filed, "LocalEndpoint"))
         return false; // Several receivers of one message may have answered it.
+    Erase(reply, "RemoteEndpoint");
     Combine(filed, std::move(reply), Combiner::KeepChildren);
 
     if (aggregation.isChain && HasException(filed))
     {
-        Merge(aggregation.response, "Exception",
-              MakeErrorRecord(
-                  "orvan::rt::comm::ChainError", "Error occurred: chain message interrupted.",
-                  bits::str::CoerceFmt("Chain message has beeen interrupted at {} out of {} nested messages.",
-                                       position, messageNumber)));
+        Fail(aggregation,
+             bits::str::CoerceFmt("Chain message has beeen interrupted at {} out of {} nested messages.",
+                                  position, messageNumber));
         while (replies.Size() > position + 1)
             Erase(replies, Nth(-1));
         return true;
@@ -198,26 +241,46 @@ bool RouterService::TakeReply(const const_string& channel, Aggregation& aggregat
     if (++aggregation.replyNumber < messageNumber)
     {
         if (aggregation.isChain)
-            SendNested(channel, aggregation, aggregation.replyNumber);
+            SendNested(place, aggregation.replyNumber);
         return false;
     }
     const std::size_t errorNumber = std::count_if(
         replies.begin(), replies.end(), [](const auto& filedReply) { return HasException(filedReply.tree); });
     if (errorNumber > 0)
-    {
-        Merge(aggregation.response, "Exception",
-              MakeErrorRecord("orvan::rt::comm::BatchError", "Error occurred: batch message failed.",
-                              bits::str::CoerceFmt("Batch message failed with {} out of {} nested errors.",
-                                                   errorNumber, messageNumber)));
-    }
+        Fail(aggregation, bits::str::CoerceFmt("Batch message failed with {} out of {} nested errors.",
+                                               errorNumber, messageNumber));
     return true;
 }
 
-void RouterService::Finish(const const_string& channel)
+void RouterService::Fail(Aggregation& aggregation, const std::string& details)
 {
-    const auto aggregation = aggregations_.extract(channel);
-    const ReplyScope scope(aggregation.mapped().repliesRemaining);
-    router_.Reply(std::move(aggregation.mapped().response));
+    const bool isChain = aggregation.isChain;
+    DocComposer{Merge(aggregation.response, "Exception", ExtendEmptySource())}(
+        "Name", isChain ? "orvan::rt::comm::ChainError" : "orvan::rt::comm::BatchError")(
+        "Message", isChain
+                       ? "Error occurred: chain message interrupted."
+                       : "Error occurred: batch message failed.")("Details", details)("Category", "Runtime");
+}
+
+void RouterService::Finish(Aggregations::iterator place)
+{
+    TagTree response = Close(place);
+    const TagTree& requester = Resolve(response, "RemoteEndpoint");
+    for (auto& reply : Resolve(response, "Content"))
+    {
+        if (!Find(reply.tree, "RemoteEndpoint"))
+            reply.tree.Emplace(0, "RemoteEndpoint", requester);
+    }
+    router_.Reply(std::move(response));
+}
+
+/// Ends a batch or a chain without a word, and returns the response as far as it has come.
+TagTree RouterService::Close(Aggregations::iterator place)
+{
+    TagTree response = std::move(place->second.response);
+    size_ -= place->second.size;
+    aggregations_.erase(place);
+    return response;
 }
 
 void RouterService::Echo(TagTree request)

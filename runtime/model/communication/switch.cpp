@@ -3,7 +3,7 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/communication/error.hpp"
-#include "runtime/model/communication/reply_scope.hpp"
+#include "runtime/model/communication/lifetime.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/callable_task.hpp"
@@ -58,14 +58,14 @@ public:
         const SharedHandler handler = FindHandler(message);
         if (!handler)
             return;
-        const std::weak_ptr<void> alive = alive_;
+        const Lifetime::Watch watch(lifetime_);
         try
         {
             (*handler)(std::move(message));
         }
         catch (...)
         {
-            if (alive.expired())
+            if (watch.IsOver())
                 throw;
             RespondException(std::move(envelope), "Exceptional response (Slot={}).");
         }
@@ -147,8 +147,7 @@ protected:
 
     const std::unique_ptr<log::Logger>& GetLogger() const { return logger_; }
 
-    /// Expires with the switch, which a handler may destroy.
-    std::weak_ptr<void> GetLifetime() const { return alive_; }
+    Lifetime lifetime_;
 
 private:
     static const_string SlotOf(const TagTree& message)
@@ -180,7 +179,6 @@ private:
     SharedHandler trap_;
     SharedHandler exceptionHandler_;
     ConnectionManager connections_;
-    const std::shared_ptr<void> alive_ = std::make_shared<char>();
 };
 
 // Settings of the queueing and the active switch.
@@ -228,35 +226,28 @@ public:
     void Receive(TagTree message) override
     {
         CheckQueueSize(messages_.size(), limit_);
-        messages_.push_back({std::move(message), ReplyScope::Remaining()});
+        messages_.push_back(std::move(message));
     }
 
     exec::PollStatus Dispatch(std::optional<std::uint32_t> limit) override
     {
-        const std::weak_ptr<void> alive = GetLifetime();
+        const Lifetime::Watch watch(lifetime_);
         for (std::uint32_t count = 0; count != limit; ++count)
         {
-            if (alive.expired())
+            if (watch.IsOver())
                 return exec::PollStatus::Stopped;
             if (messages_.empty())
                 return exec::PollStatus::Idle;
-            auto [message, repliesRemaining] = std::move(messages_.front());
+            TagTree message = std::move(messages_.front());
             messages_.pop_front();
-            const ReplyScope scope(repliesRemaining);
             SwitchImpl::Receive(std::move(message));
         }
         return exec::PollStatus::MoreWork;
     }
 
 private:
-    struct Waiting
-    {
-        TagTree message;
-        std::uint32_t repliesRemaining;
-    };
-
     const std::optional<std::uint32_t> limit_;
-    std::deque<Waiting> messages_;
+    std::deque<TagTree> messages_;
 };
 
 class ActiveSwitchImpl : public SwitchImpl<ActiveSwitch>
@@ -295,7 +286,7 @@ public:
         if (limit == 0u)
             return exec::PollStatus::MoreWork;
         const exec::PollStatus status = calls_.empty() ? exec::PollStatus::Stopped : exec::PollStatus::Idle;
-        const std::weak_ptr<void> alive = GetLifetime();
+        const Lifetime::Watch watch(lifetime_);
         // Completions may start calls and dispatch others, so each one is looked up anew.
         const std::uint64_t end = nextCall_;
         std::uint32_t count = 0;
@@ -308,7 +299,7 @@ public:
             }
             auto ended = calls_.extract(next);
             Complete(ended.mapped());
-            if (alive.expired())
+            if (watch.IsOver())
                 return exec::PollStatus::Stopped;
             if (++count == limit)
                 return exec::PollStatus::MoreWork;
@@ -333,7 +324,6 @@ private:
         /// Shared with the task, which may change it until the outcome is ready.
         std::shared_ptr<TagTree> request;
         Envelope envelope;
-        std::uint32_t repliesRemaining;
         std::future<void> outcome;
     };
 
@@ -346,17 +336,16 @@ private:
             [call = binding->call, request](ObjectTree& objects) { (*call)(objects, *request); });
         std::future<void> outcome = task->GetFuture();
 
-        const std::weak_ptr<void> alive = GetLifetime();
+        const Lifetime::Watch watch(lifetime_);
         executor.Submit(std::move(task));
-        if (!alive.expired())
-            calls_.emplace(nextCall_++, AsyncCall{std::move(binding), request, std::move(envelope),
-                                                  ReplyScope::Remaining(), std::move(outcome)});
+        if (!watch.IsOver())
+            calls_.emplace(nextCall_++,
+                           AsyncCall{std::move(binding), request, std::move(envelope), std::move(outcome)});
     }
 
     void Complete(AsyncCall& call)
     {
-        const std::weak_ptr<void> alive = GetLifetime();
-        const ReplyScope scope(call.repliesRemaining);
+        const Lifetime::Watch watch(lifetime_);
         try
         {
             call.outcome.get();
@@ -365,7 +354,7 @@ private:
         }
         catch (...)
         {
-            if (alive.expired())
+            if (watch.IsOver())
                 throw;
             RespondException(std::move(call.envelope), "Exceptional async response (Slot={}).");
         }

@@ -6,24 +6,23 @@
 namespace orvan::rt::comm::tcp
 {
 
-TagTree EndpointToAddress(const boost::asio::ip::tcp::endpoint& endpoint)
+TagTree EndpointToAddress(const SocketAddress& socket)
 {
     TagTree address;
-    DocComposer{address}("TcpAddress", endpoint.address().to_string())("TcpPort", endpoint.port());
+    DocComposer{address}("TcpAddress", socket.address().to_string())("TcpPort", socket.port());
     return address;
 }
 
-boost::asio::ip::tcp::endpoint AddressToEndpoint(const TagTree& address)
+SocketAddress AddressToEndpoint(const TagTree& address)
 {
     const std::string_view host = Text(Resolve(address, "TcpAddress"));
     return {boost::asio::ip::make_address(host), Fetch<std::uint16_t>(address, "TcpPort")};
 }
 
-std::string DescribeEndpoint(const boost::asio::ip::tcp::endpoint& endpoint)
+std::string DescribeEndpoint(const SocketAddress& socket)
 {
-    const std::string host = endpoint.address().to_string();
-    return bits::str::CoerceFmt("{}:{}", endpoint.address().is_v6() ? "[" + host + "]" : host,
-                                endpoint.port());
+    const std::string host = socket.address().to_string();
+    return bits::str::CoerceFmt("{}:{}", socket.address().is_v6() ? "[" + host + "]" : host, socket.port());
 }
 
 } // namespace orvan::rt::comm::tcp

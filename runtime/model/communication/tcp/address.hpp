@@ -9,13 +9,16 @@
 namespace orvan::rt::comm::tcp
 {
 
-/// The routing to the connection with this remote endpoint: "TcpAddress" and "TcpPort".
-TagTree EndpointToAddress(const boost::asio::ip::tcp::endpoint& endpoint);
+/// An IP address and a port.
+using SocketAddress = boost::asio::ip::tcp::endpoint;
+
+/// The routing to the connection with this remote side: "TcpAddress" and "TcpPort".
+TagTree EndpointToAddress(const SocketAddress& socket);
 
 /// Raises NavigationError, PayloadError or boost::system::system_error for a routing without a valid address.
-boost::asio::ip::tcp::endpoint AddressToEndpoint(const TagTree& address);
+SocketAddress AddressToEndpoint(const TagTree& address);
 
-/// The endpoint as log records show it: 127.0.0.1:80 or [::1]:80.
-std::string DescribeEndpoint(const boost::asio::ip::tcp::endpoint& endpoint);
+/// The address as log records show it: 127.0.0.1:80 or [::1]:80.
+std::string DescribeEndpoint(const SocketAddress& socket);
 
 } // namespace orvan::rt::comm::tcp

@@ -73,17 +73,18 @@ constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 } // namespace
 
 Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
-                       Socket socket, const Endpoint& remoteEndpoint)
+                       Socket socket, const SocketAddress& remoteAddress)
     : owner_(&owner),
       settings_(settings),
       role_(role),
       name_(Fetch<const_string>(settings)),
-      remoteEndpoint_(remoteEndpoint),
+      remoteAddress_(remoteAddress),
       logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
                                                                      "Runtime.Communication.Tcp.Connection")),
       proactor_(Fetch<exec::Proactor>(objects)),
       socket_(std::move(socket)),
-      timer_(socket_.get_executor())
+      timer_(socket_.get_executor()),
+      progressTimer_(socket_.get_executor())
 {
 }
 
@@ -92,7 +93,7 @@ asio::awaitable<void> Connection::Run()
     return EndAfterFailure(Live());
 }
 
-Connection::Endpoint Connection::LocalEndpoint() const
+SocketAddress Connection::LocalAddress() const
 {
     boost::system::error_code ignored;
     return socket_.local_endpoint(ignored);
@@ -110,7 +111,7 @@ void Connection::Close(bool discardsQueue)
     if (hasSentClose_)
         return;
     if (discardsQueue)
-        outbound_.clear();
+        DropOutbound();
     hasSentClose_ = true;
     Enqueue(Opcode::Close, {});
 }
@@ -128,7 +129,8 @@ void Connection::Shutdown()
         log::Write(logger_, log::Severity::Warning, "Socket shutdown failed ({}).", DescribeErrorCode(error));
     socket_.close(error);
     timer_.cancel();
-    outbound_.clear();
+    progressTimer_.cancel();
+    DropOutbound();
     Report(owner, &ConnectionOwner::Ended);
 }
 
@@ -182,6 +184,7 @@ asio::awaitable<void> Connection::Live()
     limits.minimalBuffer = FetchOr(settings, "MinimalBuffer", limits.minimalBuffer);
     limits.maximalBuffer = FetchOr(settings, "MaximalBuffer", limits.maximalBuffer);
     packetizer_.emplace(std::move(buffer), limits);
+    unsentLimit_ = std::size_t{8} * limits.maximalBuffer;
 
     Report(*owner_, &ConnectionOwner::Opened);
     co_await ReceiveFrames();
@@ -191,7 +194,7 @@ asio::awaitable<void> Connection::Live()
     Close(true);
     if (isSending_)
     {
-        timer_.expires_at(Deadline());
+        timer_.expires_at(bits::time::After(Patience()));
         co_await timer_.async_wait(kAwaitable);
     }
     Shutdown();
@@ -285,7 +288,7 @@ bool Connection::IsWelcome(const UpgradeRequest& request) const
 /// Until the other side closes. What comes behind its close frame doesn't count.
 asio::awaitable<void> Connection::ReceiveFrames()
 {
-    constexpr int kReadsPerPoll = 64;
+    constexpr int kReadsPerPoll = 16;
     for (int readNumber = 1;; readNumber = readNumber % kReadsPerPoll + 1)
     {
         while (const std::optional<Frame> frame = packetizer_->Yield())
@@ -339,10 +342,7 @@ void Connection::Enqueue(Opcode opcode, std::string payload)
         key = std::bit_cast<websocket::MaskingKey>(std::uint32_t(maskingKeys_()));
     OutboundFrame frame(opcode, std::move(payload), key);
     if (isSending_)
-    {
-        outbound_.push_back(std::move(frame));
-        return;
-    }
+        return Queue(std::move(frame), opcode);
     // Most frames fit into the socket, which saves a round through the loop. An error comes again there.
     const Buffers buffers = BuffersOf(frame.Header(), frame.Payload());
     boost::system::error_code ignored;
@@ -350,24 +350,79 @@ void Connection::Enqueue(Opcode opcode, std::string payload)
     if (sentSize == asio::buffer_size(buffers))
         return;
     isSending_ = true;
+    unsentSize_ += frame.Payload().size();
     auto send = [self = shared_from_this(), frame = std::move(frame), sentSize]() mutable
     { return self->EndAfterFailure(self->SendFrames(std::move(frame), sentSize)); };
     co_spawn(socket_.get_executor(), std::move(send), asio::detached);
+}
+
+void Connection::Queue(OutboundFrame frame, Opcode opcode)
+{
+    unsentSize_ += frame.Payload().size();
+    if (opcode == Opcode::Pong && pong_)
+    {
+        // Only the latest ping needs an answer, and the place in the queue is as old as the first one's.
+        unsentSize_ -= pong_->Payload().size();
+        *pong_ = std::move(frame);
+        return;
+    }
+    outbound_.push_back(std::move(frame));
+    if (opcode == Opcode::Pong)
+        pong_ = &outbound_.back();
+    if (unsentSize_ <= unsentLimit_ || isWatched_)
+        return;
+    isWatched_ = true;
+    co_spawn(
+        socket_.get_executor(),
+        [self = shared_from_this()] { return self->EndAfterFailure(self->WatchProgress()); }, asio::detached);
+}
+
+void Connection::DropOutbound()
+{
+    for (const OutboundFrame& frame : std::exchange(outbound_, {}))
+        unsentSize_ -= frame.Payload().size();
+    pong_ = nullptr;
 }
 
 /// Sends the rest of a frame, and all that are queued meanwhile.
 asio::awaitable<void> Connection::SendFrames(OutboundFrame frame, std::size_t sentSize)
 {
     co_await Write("Frame send", Rest(BuffersOf(frame.Header(), frame.Payload()), sentSize));
+    unsentSize_ -= frame.Payload().size();
     while (!outbound_.empty())
     {
+        if (pong_ == &outbound_.front())
+            pong_ = nullptr;
         frame = std::move(outbound_.front());
         outbound_.pop_front();
         co_await Write("Frame send", BuffersOf(frame.Header(), frame.Payload()));
+        unsentSize_ -= frame.Payload().size();
     }
     isSending_ = false;
     if (hasSentClose_ && hasReceivedClose_)
         Shutdown();
+}
+
+/// Ends the connection if the other side takes nothing for long while too much waits for it.
+asio::awaitable<void> Connection::WatchProgress()
+{
+    // A pause counts for one however late it ends, so that time in which nobody polls doesn't count.
+    constexpr int kPauses = 10;
+    for (pausesWithoutProgress_ = 0; unsentSize_ > unsentLimit_; ++pausesWithoutProgress_)
+    {
+        if (pausesWithoutProgress_ == kPauses)
+        {
+            log::Write(logger_, log::Severity::Warning,
+                       "Connection closed, as the other side doesn't read (Name={},RemoteEndpoint={}).",
+                       name_, DescribeEndpoint(remoteAddress_));
+            throw ConnectionEnded();
+        }
+        progressTimer_.expires_at(bits::time::After(Patience() / kPauses));
+        co_await progressTimer_.async_wait(kAwaitable);
+        if (!owner_)
+            co_return;
+    }
+    isWatched_ = false;
 }
 
 /// Reads at least one byte.
@@ -389,6 +444,7 @@ asio::awaitable<void> Connection::Write(const char* operation, Buffers buffers)
     {
         const auto [error, count] = co_await socket_.async_write_some(buffers, kAwaitable);
         Judge(operation, error);
+        pausesWithoutProgress_ = 0;
         buffers = Rest(buffers, count);
     }
 }
@@ -413,17 +469,16 @@ void Connection::Judge(const char* operation, const boost::system::error_code& e
     throw ConnectionEnded();
 }
 
-/// When a handshake, or a goodbye, that begins now has taken too long.
-std::chrono::steady_clock::time_point Connection::Deadline() const
+/// How long the other side may keep us waiting: with a handshake, a goodbye, or for taking what we send.
+std::chrono::nanoseconds Connection::Patience() const
 {
     const TagTree* const timeout = Find(settings_, Tag("Handshake") / "Timeout");
-    return bits::time::After(timeout ? FetchDuration<std::chrono::nanoseconds>(*timeout)
-                                     : std::chrono::seconds(5));
+    return timeout ? FetchDuration<std::chrono::nanoseconds>(*timeout) : std::chrono::seconds(5);
 }
 
 void Connection::LimitHandshake()
 {
-    timer_.expires_at(Deadline());
+    timer_.expires_at(bits::time::After(Patience()));
     timer_.async_wait(
         [self = shared_from_this()](const boost::system::error_code& error)
         {

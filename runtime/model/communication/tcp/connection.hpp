@@ -2,12 +2,12 @@
 
 #include "runtime/bits/network/websocket/framing.hpp"
 #include "runtime/bits/network/websocket/handshake.hpp"
+#include "runtime/model/communication/tcp/address.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "runtime/model/diagnostics/logger.hpp"
 
 #include <boost/asio/awaitable.hpp>
-#include <boost/asio/ip/tcp.hpp>
 #include <boost/asio/steady_timer.hpp>
 
 #include <array>
@@ -61,11 +61,10 @@ class Connection : public std::enable_shared_from_this<Connection>
 {
 public:
     using Socket = boost::asio::ip::tcp::socket;
-    using Endpoint = boost::asio::ip::tcp::endpoint;
 
     /// The settings must last until the connection has ended.
     Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
-               Socket socket, const Endpoint& remoteEndpoint);
+               Socket socket, const SocketAddress& remoteAddress);
 
     /// Does everything from the handshake to the end.
     boost::asio::awaitable<void> Run();
@@ -73,9 +72,9 @@ public:
     const const_string& Name() const { return name_; }
 
     /// Known also when the socket can't tell it any more.
-    const Endpoint& RemoteEndpoint() const { return remoteEndpoint_; }
+    const SocketAddress& RemoteAddress() const { return remoteAddress_; }
 
-    Endpoint LocalEndpoint() const;
+    SocketAddress LocalAddress() const;
 
     Role GetRole() const { return role_; }
 
@@ -86,7 +85,7 @@ public:
     DocFormat Format() const { return format_; }
 
     /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
-    /// Close.
+    /// Close. A side that leaves too much of what it is sent unread loses the connection.
     void Transmit(std::string document);
 
     /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends
@@ -111,6 +110,7 @@ private:
     boost::asio::awaitable<void> ReceiveFrames();
     boost::asio::awaitable<void> WaitForNextPoll();
     boost::asio::awaitable<void> SendFrames(OutboundFrame frame, std::size_t sentSize);
+    boost::asio::awaitable<void> WatchProgress();
 
     boost::asio::awaitable<std::size_t> Read(const char* operation, std::span<char> target);
     boost::asio::awaitable<void> Write(const char* operation,
@@ -121,14 +121,16 @@ private:
     bool IsWelcome(const UpgradeRequest& request) const;
     void Consume(const Frame& frame);
     void Enqueue(Opcode opcode, std::string payload);
+    void Queue(OutboundFrame frame, Opcode opcode);
+    void DropOutbound();
     void LimitHandshake();
-    std::chrono::steady_clock::time_point Deadline() const;
+    std::chrono::nanoseconds Patience() const;
 
     ConnectionOwner* owner_; ///< null once the connection has ended
     const TagTree& settings_;
     const Role role_;
     const const_string name_;
-    const Endpoint remoteEndpoint_;
+    const SocketAddress remoteAddress_;
     const std::unique_ptr<diag::log::Logger> logger_;
 
     exec::Proactor& proactor_;
@@ -139,6 +141,12 @@ private:
     DocFormat format_ = DocFormat::Binary;
 
     std::deque<OutboundFrame> outbound_; ///< behind the one that is being sent
+    OutboundFrame* pong_ = nullptr;      ///< the one among them, if there is one
+    std::size_t unsentSize_ = 0;         ///< of all frames that wait or are being sent
+    std::size_t unsentLimit_ = 0;        ///< What is above it must be on its way.
+    boost::asio::steady_timer progressTimer_;
+    int pausesWithoutProgress_ = 0;
+    bool isWatched_ = false;
     bool isSending_ = false;
     bool hasOpened_ = false;
     bool hasSentClose_ = false;

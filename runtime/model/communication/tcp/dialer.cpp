@@ -73,11 +73,11 @@ void Dialer::Stop()
 
 asio::awaitable<void> Dialer::Dial()
 {
-    const std::vector<Connection::Endpoint> endpoints = co_await Resolve();
+    const std::vector<SocketAddress> endpoints = co_await Resolve();
     reconnector_.Reset(endpoints.size());
     while (!endpoints.empty() && !isStopped_)
     {
-        const Connection::Endpoint endpoint = endpoints[reconnector_.Endpoint()];
+        const SocketAddress endpoint = endpoints[reconnector_.Endpoint()];
         const auto [error] = co_await socket_.async_connect(endpoint, kAwaitable);
         if (isStopped_)
             co_return;
@@ -86,34 +86,39 @@ asio::awaitable<void> Dialer::Dial()
         {
             const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
                                                                  Role::Client, std::move(socket_), endpoint);
+            const auto begin = std::chrono::steady_clock::now();
             co_await connection->Run();
-            if (connection->HasOpened())
+            isOut_ &= !connection->HasOpened();
+            // Else a peer that drops every connection would be dialled without a rest.
+            constexpr std::chrono::seconds kLasting(1);
+            if (connection->HasOpened() && std::chrono::steady_clock::now() - begin >= kLasting)
             {
                 reconnector_.Reset(endpoints.size());
                 delay = Reconnector::kShortestDelay;
             }
         }
-        if (!co_await MayTryAgain("Connection is not established", error, delay))
+        if (!co_await MayTryAgain(error ? "Connection is not established" : "Connection has not lasted",
+                                  error, delay))
             co_return;
     }
 }
 
 /// The peer's endpoints, or none if it is given up.
-asio::awaitable<std::vector<Connection::Endpoint>> Dialer::Resolve()
+asio::awaitable<std::vector<SocketAddress>> Dialer::Resolve()
 {
     for (;;)
     {
         const auto [error, results] = co_await resolver_.async_resolve(host_, service_, flags_, kAwaitable);
         if (isStopped_)
-            co_return std::vector<Connection::Endpoint>();
+            co_return std::vector<SocketAddress>();
         const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next();
         if (!error)
         {
             log::Write(logger_, log::Severity::Info, "Query resolved (Query={}:{}).", host_, service_);
-            co_return std::vector<Connection::Endpoint>(results.begin(), results.end());
+            co_return std::vector<SocketAddress>(results.begin(), results.end());
         }
         if (!co_await MayTryAgain("Query is not resolved", error, delay))
-            co_return std::vector<Connection::Endpoint>();
+            co_return std::vector<SocketAddress>();
     }
 }
 
@@ -131,7 +136,13 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::er
         co_return false;
     }
     if (error)
-        log::Write(logger_, log::Severity::Debug, "{} ({}).", failure, DescribeErrorCode(error));
+    {
+        // Another address of the peer that is tried at once may do.
+        const bool isNews = !isOut_ && delay->count() > 0;
+        isOut_ |= isNews;
+        log::Write(logger_, isNews ? log::Severity::Warning : log::Severity::Debug, "{} (Query={}:{},{}).",
+                   failure, host_, service_, DescribeErrorCode(error));
+    }
     boost::system::error_code ignored;
     socket_.close(ignored);
     pause_.expires_after(*delay);

@@ -26,7 +26,7 @@ private:
     using Resolver = boost::asio::ip::tcp::resolver;
 
     boost::asio::awaitable<void> Dial();
-    boost::asio::awaitable<std::vector<Connection::Endpoint>> Resolve();
+    boost::asio::awaitable<std::vector<SocketAddress>> Resolve();
     boost::asio::awaitable<bool> MayTryAgain(const char* failure, boost::system::error_code error,
                                              std::optional<std::chrono::nanoseconds> delay);
 
@@ -44,6 +44,7 @@ private:
     Connection::Socket socket_; ///< while it connects
     boost::asio::steady_timer pause_;
     bool isStopped_ = false;
+    bool isOut_ = false; ///< and the log has been told
 };
 
 } // namespace orvan::rt::comm::tcp

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <list>
+#include <set>
 
 namespace orvan::rt::comm::tcp
 {
@@ -72,16 +73,17 @@ public:
 
     void Post(TagTree message, const const_string& name) override
     {
-        std::vector<TagTree> addresses;
+        // Two peers with one address are one receiver.
+        std::set<SocketAddress> receivers;
         for (const Link& link : links_)
         {
             if (link.connection->Name() == name)
-                addresses.push_back(EndpointToAddress(link.connection->RemoteEndpoint()));
+                receivers.insert(link.connection->RemoteAddress());
         }
-        for (TagTree& address : addresses)
+        for (const SocketAddress& receiver : receivers)
         {
-            const bool isLast = &address == &addresses.back();
-            Route(isLast ? std::move(message) : TagTree(message), std::move(address));
+            const bool isLast = receiver == *receivers.rbegin();
+            Route(isLast ? std::move(message) : TagTree(message), EndpointToAddress(receiver));
         }
     }
 
@@ -100,9 +102,10 @@ public:
         {
             Link& link = FindLink(routing);
             if (link.connection->HasOpened())
-                Send(*link.connection, message, routing);
-            else
-                link.waiting.push_back({std::move(message), std::move(routing)});
+                return Send(*link.connection, message, routing);
+            if (Find(routing, "Slot") && DiscardsQueue(message))
+                link.waiting.clear();
+            link.waiting.push_back({std::move(message), std::move(routing)});
         }
         catch (...)
         {
@@ -111,6 +114,8 @@ public:
     }
 
 private:
+    static constexpr const char* kHops = "Hops";
+
     struct Parcel
     {
         TagTree message;
@@ -128,8 +133,8 @@ private:
     {
         log::Write(logger_, log::Severity::Info, "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
                    connection->GetRole() == Role::Client ? "established" : "accepted",
-                   DescribeEndpoint(connection->LocalEndpoint()),
-                   DescribeEndpoint(connection->RemoteEndpoint()));
+                   DescribeEndpoint(connection->LocalAddress()),
+                   DescribeEndpoint(connection->RemoteAddress()));
         links_.push_back({connection, {}});
     }
 
@@ -141,8 +146,32 @@ private:
 
     void Received(Connection& connection, std::string_view document) override
     {
-        Forward(Fetch<DocSerializer>(objects_).Load(document, connection.Format()),
-                EndpointToAddress(connection.RemoteEndpoint()));
+        TagTree message = Fetch<DocSerializer>(objects_).Load(document, connection.Format());
+        TagTree routing = EndpointToAddress(connection.RemoteAddress());
+        if (CountHop(message, routing))
+            Forward(std::move(message), std::move(routing));
+    }
+
+    /// Tells whether a message may go on.
+    ///
+    /// Any peer can have the replies to its message forwarded to a third one that answers them, and so set
+    /// two processes answering each other for ever. So these replies are counted, and only these. The count
+    /// travels in their sender's address, the only part that comes back whole from every kind of peer.
+    bool CountHop(const TagTree& message, TagTree& routing)
+    {
+        constexpr std::uint32_t kMostHops = 16;
+        const auto hops = FetchOptional<std::uint32_t>(message, Tag("RemoteEndpoint") / kHops);
+        if (!hops && !Find(message, Tag("LocalEndpoint") / "Forward"))
+            return true;
+        if (hops >= kMostHops)
+        {
+            log::Write(logger_, log::Severity::Warning,
+                       "Message dropped, as processes answer each other's replies (RemoteEndpoint={}).",
+                       FetchOr<const_string>(message, "RemoteEndpoint", ""));
+            return false;
+        }
+        MergeAssign(routing, kHops, hops.value_or(0) + 1);
+        return true;
     }
 
     void Ended(Connection& connection) override
@@ -177,12 +206,18 @@ private:
 
     Link& FindLink(const TagTree& routing)
     {
-        const Connection::Endpoint endpoint = AddressToEndpoint(routing);
+        const SocketAddress endpoint = AddressToEndpoint(routing);
         const auto link = std::ranges::find(
-            links_, endpoint, [](const Link& candidate) { return candidate.connection->RemoteEndpoint(); });
+            links_, endpoint, [](const Link& candidate) { return candidate.connection->RemoteAddress(); });
         if (link == links_.end())
             ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp endpoint");
         return *link;
+    }
+
+    /// What the slot "Close" is to do with messages that haven't gone out.
+    static bool DiscardsQueue(const TagTree& message)
+    {
+        return FetchOr(message, Tag("Content") / "DiscardOutboundQueue", true);
     }
 
     /// Uses the message up unless it fails.
@@ -192,8 +227,10 @@ private:
         {
             if (Text(*slot) != "Close")
                 ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp gateway slot");
-            return connection.Close(FetchOr(message, Tag("Content") / "DiscardOutboundQueue", true));
+            return connection.Close(DiscardsQueue(message));
         }
+        if (const TagTree* const hops = Find(routing, kHops))
+            Merge(message, Tag("LocalEndpoint") / kHops, *hops, Combiner::ReplaceRoot);
         std::string bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
         // Large contents aren't held longer than they have to be.
         if (TagTree* const content = Find(message, "Content"))

@@ -51,9 +51,8 @@ Listener::Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagT
       acceptor_(Fetch<exec::Proactor>(objects).GetContext()),
       pause_(acceptor_.get_executor())
 {
-    const Connection::Endpoint endpoint(
-        asio::ip::make_address(FetchOr<std::string>(settings, "Address", "0.0.0.0")),
-        FetchOr<std::uint16_t>(settings, "Port", 12530));
+    const SocketAddress endpoint(asio::ip::make_address(FetchOr<std::string>(settings, "Address", "0.0.0.0")),
+                                 FetchOr<std::uint16_t>(settings, "Port", 12530));
     acceptor_.open(endpoint.protocol());
     // Else nothing could listen here for a minute after the process has ended.
     acceptor_.set_option(asio::socket_base::reuse_address(true));
@@ -94,13 +93,13 @@ asio::awaitable<void> Listener::Accept()
             continue;
         }
         // The socket can't tell the endpoint any more if the other side has reset it by now.
-        Connection::Endpoint remoteEndpoint;
-        auto [error, socket] = co_await acceptor_.async_accept(remoteEndpoint, kAwaitable);
+        SocketAddress remoteAddress;
+        auto [error, socket] = co_await acceptor_.async_accept(remoteAddress, kAwaitable);
         if (isStopped_)
             co_return;
         if (!error)
         {
-            co_spawn(acceptor_.get_executor(), Serve(std::move(socket), remoteEndpoint), asio::detached);
+            co_spawn(acceptor_.get_executor(), Serve(std::move(socket), remoteAddress), asio::detached);
             continue;
         }
         log::Write(logger_, log::Severity::Warning, "Connection is not accepted ({}).",
@@ -110,14 +109,14 @@ asio::awaitable<void> Listener::Accept()
     }
 }
 
-asio::awaitable<void> Listener::Serve(Connection::Socket socket, Connection::Endpoint remoteEndpoint)
+asio::awaitable<void> Listener::Serve(Connection::Socket socket, SocketAddress remoteAddress)
 {
     const auto self = shared_from_this();
     ++connectionNumber_;
     try
     {
         const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
-                                                             Role::Server, std::move(socket), remoteEndpoint);
+                                                             Role::Server, std::move(socket), remoteAddress);
         co_await connection->Run();
     }
     catch (...)

@@ -21,7 +21,7 @@ public:
 
 private:
     boost::asio::awaitable<void> Accept();
-    boost::asio::awaitable<void> Serve(Connection::Socket socket, Connection::Endpoint remoteEndpoint);
+    boost::asio::awaitable<void> Serve(Connection::Socket socket, SocketAddress remoteAddress);
 
     const ObjectTree& objects_;
     ConnectionOwner& owner_;

@@ -34,6 +34,8 @@ std::optional<std::chrono::nanoseconds> Reconnector::Next()
     if (attemptsLeft_)
         --*attemptsLeft_;
     endpoint_ = 0;
+    if (firstDelay_.count() <= 0)
+        return std::chrono::milliseconds(100);
     delay_ *= exponent_;
     // In this order a delay that isn't a number is a long one.
     constexpr std::chrono::duration<float> kLongest = std::chrono::hours(24);

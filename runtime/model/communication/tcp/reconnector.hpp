@@ -12,8 +12,8 @@ namespace orvan::rt::comm::tcp
 /// Spaces out the attempts to reach a peer that may have several endpoints.
 ///
 /// When all of them have failed, it waits for the setting "Delay" times "Exponent", and that much longer
-/// after each further pass. "Attempts" bounds the passes in its whole life, and looking up the peer's name
-/// counts as one.
+/// after each further pass. Without a delay it waits for a tenth of a second each time. "Attempts" bounds the
+/// passes in its whole life, and looking up the peer's name counts as one.
 class Reconnector
 {
 public:

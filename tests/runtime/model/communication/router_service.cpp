@@ -18,6 +18,7 @@ namespace
 using exec::PollStatus;
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using testing::Receiver;
 using testing::RouterFixture;
@@ -182,6 +183,42 @@ TEST_F(RouterServiceTest, TakesOneReplyToEachMessage)
                     "Exception='Error occurred: priority coercion failed.'"));
 }
 
+TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
+{
+    EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
+                    "x{RemoteEndpoint=E{Slot=Echo}, Content, Schedule{Deadline{Nanoseconds=1}}}}"),
+                ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
+                            "LocalEndpoint=R, Exception='Error occurred: message expired.'}}, "
+                            "Exception='Batch message failed with 1 out of 1 nested errors.'"));
+
+    process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
+                  "x{RemoteEndpoint=E{Slot=Echo}, Token=t, Schedule{Priority=Low}}, y{RemoteEndpoint=E}}");
+    process_.router->Dispatch(1);
+    process_.router->Cancel("t");
+    EXPECT_THAT(
+        Ask("LocalEndpoint=A, RemoteEndpoint=E, Exception"),
+        ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
+                    "LocalEndpoint=R, Token=t, Exception='Error occurred: message cancelled.'}}, "
+                    "Exception='Chain message has beeen interrupted at 0 out of 2 nested messages.'"));
+
+    // Other senders don't wait.
+    process_.Send("LocalEndpoint=A, RemoteEndpoint=E, Token=t");
+    process_.router->Cancel("t");
+    EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=E, Schedule{Deadline{Nanoseconds=1}}"), IsEmpty());
+}
+
+TEST_F(RouterServiceTest, RefusesABatchWhoseReplyWouldBeHuge)
+{
+    TagTree batch = Tree("LocalEndpoint=A{Slot=s}, RemoteEndpoint=R{Slot=Batch}, Content");
+    MergeAssign(batch, Tag("LocalEndpoint") / "Long", std::string(1'000'000, 'x'));
+    for (int count = 0; count < 1000; ++count)
+        Resolve(batch, "Content").Append("x", Tree("RemoteEndpoint=E{Slot=Echo}, Content"));
+    process_.router->Send(std::move(batch));
+    EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=E, Exception"),
+                ElementsAre(HasSubstr("sender's address is too long for so many nested messages")));
+    EXPECT_EQ(echoed_, 0);
+}
+
 TEST_F(RouterServiceTest, TellsWhoIsBehindABatch)
 {
     const auto resolve = [&](std::string_view endpoint)
@@ -206,7 +243,7 @@ TEST_F(RouterServiceTest, TellsWhoIsBehindABatch)
     EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=2}"), "Slot=Aggregate, Channel=2");
 }
 
-TEST_F(RouterServiceTest, DropsRequestsThatItWouldAnswerToItself)
+TEST_F(RouterServiceTest, AnswersNoReplies)
 {
     for (const char* slot : {"Echo", "GetQueueStatus", "Batch", "Chain"})
     {
@@ -214,7 +251,7 @@ TEST_F(RouterServiceTest, DropsRequestsThatItWouldAnswerToItself)
         {
             process_.Send("LocalEndpoint=" + std::string(sender) +
                           ", Content, RemoteEndpoint=R{Slot=" + slot + "}");
-            EXPECT_EQ(process_.router->Dispatch(3), PollStatus::Idle) << slot << " " << sender;
+            EXPECT_EQ(process_.router->Dispatch(5), PollStatus::Idle) << slot << " " << sender;
         }
         EXPECT_THAT(Ask(std::string("LocalEndpoint=A, Exception, RemoteEndpoint=R{Slot=") + slot + "}"),
                     IsEmpty());
@@ -290,12 +327,12 @@ TEST(Crossing, NoMessageKeepsTheRouterBusy)
     std::vector<std::unique_ptr<Switch>> switches;
     for (const char* name : {"E", "E.E", "E.E.E"})
         switches.push_back(CreateSwitch(process.objects, *process.router, const_string::View(name)));
-    const auto queue = CreateQueueingSwitch(process.objects, Tree("Service"), *process.router, "Queue");
+    // Answers nothing but errors: a conversation with somebody who takes his time may go on for ever.
+    const auto queue = CreateQueueingSwitch(process.objects, Tree(""), *process.router, "Queue");
     const auto active = CreateActiveSwitch(process.objects, Tree("Service"), *process.router, "Active");
     const auto gate = CreateQueueingGateway(process.objects, *process.router, "Gate");
     for (const auto& owner : switches)
         echo(*owner);
-    echo(*queue);
     echo(*active);
 
     const TagTree idle = Tree("Size=0");
@@ -311,15 +348,15 @@ TEST(Crossing, NoMessageKeepsTheRouterBusy)
     }
 }
 
-TEST_F(RouterServiceTest, ALargeBatchGoesRoundOnlyAFewTimes)
+TEST_F(RouterServiceTest, ALargeBatchDoesNotGoRound)
 {
     // The reply goes to E, which sends it back as the next batch.
     TagTree batch = Tree("LocalEndpoint=E{Slot=Echo}, RemoteEndpoint=R{Slot=Batch}, Content");
     for (int count = 0; count < 10'000; ++count)
         Resolve(batch, "Content").Append("x", Tree("RemoteEndpoint=E{Slot=Echo}, Content"));
     process_.router->Send(std::move(batch));
-    EXPECT_EQ(process_.router->Dispatch(200'000), PollStatus::Idle);
-    EXPECT_GT(echoed_, 10'000);
+    EXPECT_EQ(process_.router->Dispatch(50'000), PollStatus::Idle);
+    EXPECT_EQ(echoed_, 10'001);
 }
 
 TEST(Crossing, ErrorsThatAreAnsweredEndToo)

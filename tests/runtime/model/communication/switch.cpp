@@ -17,6 +17,7 @@ namespace
 using exec::PollStatus;
 using ::testing::Contains;
 using ::testing::ElementsAre;
+using ::testing::HasSubstr;
 using ::testing::IsEmpty;
 using ::testing::Not;
 using testing::Receiver;
@@ -185,6 +186,37 @@ TEST_F(SwitchTest, AQueueingSwitchWaitsForItsOwner)
                                        *process_.router, "S");
         EXPECT_THAT(Ask("RemoteEndpoint=S"), IsEmpty());
     }
+}
+
+TEST_F(SwitchTest, AConversationAcrossAQueueHasNoEnd)
+{
+    const auto patient = CreateQueueingSwitch(process_.objects, TagTree(), *process_.router, "Patient");
+    const auto hasty = CreateSwitch(process_.objects, *process_.router, "Hasty");
+    int replies = 0;
+    const auto answer = [&](Switch& owner)
+    {
+        return [&](const TagTree& message)
+        {
+            ++replies;
+            owner.Respond(message);
+        };
+    };
+    patient->Bind("Talk", answer(*patient));
+    hasty->Bind("Talk", answer(*hasty));
+    process_.Send("LocalEndpoint=Patient{Slot=Talk}, RemoteEndpoint=Hasty{Slot=Talk}");
+    for (int round = 0; round < 2000; ++round)
+    {
+        process_.router->Dispatch();
+        patient->Dispatch();
+    }
+    EXPECT_EQ(replies, 4000);
+
+    // Without a pause, the router would never return.
+    const auto other = CreateSwitch(process_.objects, *process_.router, "Other");
+    other->Bind("Talk", answer(*other));
+    process_.Send("LocalEndpoint=Other{Slot=Talk}, RemoteEndpoint=Hasty{Slot=Talk}");
+    EXPECT_EQ(process_.router->Dispatch(), PollStatus::Idle);
+    EXPECT_THAT(process_.log.Take(), Contains(HasSubstr("endpoints answer each other's replies")));
 }
 
 namespace

@@ -16,6 +16,7 @@ using ::testing::AllOf;
 using ::testing::Contains;
 using ::testing::ElementsAre;
 using testing::GatewayProcess;
+using testing::HasLogged;
 using ::testing::HasSubstr;
 using testing::Receiver;
 using testing::RunUntil;
@@ -57,6 +58,12 @@ protected:
     void Run(Condition condition)
     {
         ASSERT_TRUE(RunUntil(condition, {&client_, &server_})) << ::testing::PrintToString(log_.Take());
+    }
+
+    /// The server's system accepts the connection, but nobody answers the request yet.
+    void AwaitConnection()
+    {
+        ASSERT_TRUE(RunUntil([&] { return HasLogged(log_, "Connection established (Local"); }, {&client_}));
     }
 
     /// Waits for exactly these events, in any order.
@@ -112,17 +119,69 @@ TEST_F(TcpGatewayTest, CarriesAMessageAndItsReply)
 
 TEST_F(TcpGatewayTest, KeepsMessagesUntilTheHandshakeIsDone)
 {
-    // The server's system accepts the connection, but nobody answers the request yet.
-    const auto isConnected = [&] { return Contains(HasSubstr("Connection established")); };
-    std::vector<std::string> records;
-    ASSERT_TRUE(
-        RunUntil([&] { return ::testing::Matches(isConnected())(records = log_.Take()); }, {&client_}));
+    AwaitConnection();
     for (const char* content : {"1", "2"})
         client_.gateway->Post(
             Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=" + std::string(content)), "Physics");
     client_.Poll();
 
     EXPECT_THAT(Receive(server_.service, 2), ElementsAre(HasSubstr("Content=1"), HasSubstr("Content=2")));
+}
+
+TEST_F(TcpGatewayTest, DropsWhatWaitsForTheHandshakeWhenItIsToClose)
+{
+    for (const bool discards : {true, false})
+    {
+        client_.Start(ClientSettings(server_.port));
+        Watch(client_, "client");
+        events_.clear();
+        AwaitConnection();
+        client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content"), "Physics");
+        client_.router->Send(Tree("LocalEndpoint=Asker, RemoteEndpoint=Gate{Relay, Slot=Close, " +
+                                  Routing(server_.port) +
+                                  "}, Content{DiscardOutboundQueue=" + (discards ? "true" : "false") + "}"));
+        client_.Poll();
+        Run([&] { return std::ranges::count(events_, "client -Physics") == 1; });
+        EXPECT_EQ(server_.service.Take().size(), discards ? 0u : 1u);
+    }
+}
+
+TEST_F(TcpGatewayTest, DeliversOnceToPeersThatAreTheSame)
+{
+    const std::string peer = "Resolver{Address=127.0.0.1, Port=" + std::to_string(server_.port) +
+                             "}, Connection=Physics{Authority=localhost, ResourceName='/'}";
+    client_.Start(Tree("Peers{{" + peer + "}, {" + peer + "}}"));
+    Watch(client_, "client");
+    events_.clear();
+    Run([&] { return std::ranges::count(events_, "client +Physics") == 2; });
+    for (const char* content : {"1", "2"})
+        client_.gateway->Post(
+            Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=" + std::string(content)), "Physics");
+    EXPECT_THAT(Receive(server_.service, 2), ElementsAre(HasSubstr("Content=1"), HasSubstr("Content=2")));
+}
+
+TEST_F(TcpGatewayTest, EndsAConversationThatASenderHasForwardedToOthers)
+{
+    Expect({"client +Physics", "server +Guests"});
+
+    // The routers of both processes would answer each other for ever, or one of them itself.
+    const struct
+    {
+        const char* forward;
+        const char* record;
+    } cases[] = {
+        {"Forward{Any}", "processes answer each other's replies"},
+        {"Forward=System.Router{Slot=Echo}", "the router only answers requests"},
+    };
+
+    for (const auto& [forward, record] : cases)
+    {
+        client_.gateway->Post(Tree(std::string("RemoteEndpoint=System.Router{Slot=Echo}, "
+                                               "LocalEndpoint=System.Router{Slot=Echo, ") +
+                                   forward + "}"),
+                              "Physics");
+        Run([&] { return HasLogged(log_, record); });
+    }
 }
 
 TEST_F(TcpGatewayTest, ReconnectsToAProcessThatStartsAgain)

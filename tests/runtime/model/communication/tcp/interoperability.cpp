@@ -31,6 +31,7 @@ using Socket = asio::ip::tcp::socket;
 using ::testing::AllOf;
 using ::testing::Contains;
 using testing::GatewayProcess;
+using testing::HasLogged;
 using ::testing::HasSubstr;
 using testing::RunUntil;
 
@@ -332,6 +333,125 @@ TEST_F(TcpInteroperability, AFloodKeepsNoPollFromReturning)
     flood.join();
 }
 
+namespace
+{
+
+/// Sends each guest more than the system holds for it, and more than may wait for long.
+class TcpBacklog : public TcpInteroperability
+{
+protected:
+    static constexpr int kMessages = 300;
+
+    void Serve(const std::string& timeout)
+    {
+        Listen("Packetizer{MaximalBuffer=100000}, Handshake{Timeout{" + timeout + "}}");
+        process_.gateway->PeerConnected().connect(
+            [this](const const_string& name)
+            {
+                TagTree message = Tree("LocalEndpoint=Service, RemoteEndpoint=Stranger, Content");
+                message.FindUnique("Content")->tree.payload = Array<char>(100'000, 'x');
+                for (int count = 0; count < kMessages; ++count)
+                    process_.gateway->Post(message, name);
+            });
+    }
+};
+
+} // namespace
+
+TEST_F(TcpBacklog, ReachesWhoeverReads)
+{
+    Serve("Seconds=5");
+    WhileRunning(
+        [&]
+        {
+            WebSocket socket(Dial());
+            socket.handshake("host", "/");
+            for (int count = 0; count < kMessages; ++count)
+                ReadMessage(socket);
+        });
+}
+
+TEST_F(TcpBacklog, EndsTheConnectionOfWhoeverDoesNot)
+{
+    Serve("Milliseconds=100");
+    Socket socket = Dial();
+    asio::write(socket,
+                asio::buffer(websocket::ComposeRequest({"host", "/", websocket::MakeHandshakeKey(), {}})));
+    EXPECT_TRUE(RunUntil(
+        [&] { return HasLogged(log_, "doesn't read (Name=Guest,RemoteEndpoint=127.0.0.1:"); }, {&process_}));
+}
+
+TEST_F(TcpBacklog, HoldsOnePong)
+{
+    Serve("Seconds=5");
+    std::atomic<bool> hasReceived = false;
+    testing::Receiver receiver([&](const TagTree&) { hasReceived = true; });
+    ConnectionManager connections;
+    process_.router->Connect(connections, "Receiver", receiver);
+    WhileRunning(
+        [&]
+        {
+            WebSocket socket(Dial());
+            socket.handshake("host", "/");
+            std::vector<std::string> pongs;
+            socket.control_callback([&](beast::websocket::frame_type, beast::string_view payload)
+                                    { pongs.emplace_back(payload); });
+            ReadMessage(socket);
+            for (int count = 0; count < 1000; ++count)
+                socket.ping(std::to_string(count).c_str());
+            socket.write(asio::buffer(CreateDocSerializer()->Save(
+                Tree("LocalEndpoint=Stranger, RemoteEndpoint=Receiver"), DocFormat::Binary)));
+            while (!hasReceived)
+                std::this_thread::yield();
+            socket.write(asio::buffer(CreateDocSerializer()->Save(Tree(kRequest), DocFormat::Binary)));
+            for (int count = 0; count < kMessages; ++count)
+                ReadMessage(socket);
+            EXPECT_THAT(pongs, ::testing::ElementsAre("999"));
+        });
+}
+
+TEST_F(TcpInteroperability, GivesUpAServerThatKeepsNoConnection)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    process_.Start(
+        Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + std::to_string(acceptor.local_endpoint().port()) +
+             "}, Reconnector{Attempts=4, Delay{Milliseconds=10}}, "
+             "Connection{Authority=host, ResourceName='/'}}}"));
+    WhileRunning(
+        [&]
+        {
+            for (int count = 0; count < 3; ++count)
+                WebSocket(acceptor.accept()).accept();
+        });
+    const auto isGivenUp = [this] {
+        return ::testing::Matches(Contains(HasSubstr("has not lasted, and the peer is given up")))(
+            log_.Take());
+    };
+    EXPECT_TRUE(RunUntil(isGivenUp, {&process_}));
+}
+
+TEST_F(TcpInteroperability, WarnsOnceOfAServerThatIsNotThere)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    const std::string port = std::to_string(acceptor.local_endpoint().port());
+    acceptor.close();
+    process_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + port +
+                        "}, Reconnector{Attempts=5, Delay{Milliseconds=10}}}}"));
+    std::vector<std::string> failures;
+    const auto isGivenUp = [&]
+    {
+        for (const std::string& record : log_.Take())
+        {
+            if (record.find("Connection is not established") != record.npos)
+                failures.push_back(record);
+        }
+        return !failures.empty() && failures.back().starts_with("ERROR");
+    };
+    ASSERT_TRUE(RunUntil(isGivenUp, {&process_}));
+    EXPECT_THAT(failures, ::testing::ElementsAre(AllOf(::testing::StartsWith("WARN"), HasSubstr("refused")),
+                                                 ::testing::_));
+}
+
 TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
 {
     process_.Start(Tree("Acceptor{Address=127.0.0.1, Port=0, ReacceptDelay{Milliseconds=0}}"));
@@ -344,9 +464,7 @@ TEST_F(TcpInteroperability, AcceptsAgainOnceItHasDescriptors)
     ::setrlimit(RLIMIT_NOFILE, &limit);
     EXPECT_THAT(log_.Take(), Contains(HasSubstr("Connection is not accepted")));
 
-    const auto isAccepted = [this]
-    { return ::testing::Matches(Contains(HasSubstr("Connection accepted")))(log_.Take()); };
-    EXPECT_TRUE(RunUntil(isAccepted, {&process_}));
+    EXPECT_TRUE(RunUntil([&] { return HasLogged(log_, "Connection accepted"); }, {&process_}));
 }
 
 TEST_F(TcpInteroperability, OutlivesAThousandUnrulyClients)

@@ -37,10 +37,10 @@ TEST(Reconnector, KeepsDelaysWithinBounds)
         std::chrono::nanoseconds second;
         std::chrono::nanoseconds hundredth;
     } cases[] = {
-        {"", 10ms, 10ms},
+        {"", 100ms, 100ms},
         {"Attempts=3x, Delay{Seconds=1}, Exponent=0.5", 250ms, 10ms},
         {"Delay{Seconds=1}, Exponent=1000000", kDay, kDay},
-        {"Delay{Seconds=-1}", 10ms, 10ms},
+        {"Delay{Seconds=-1}", 100ms, 100ms},
     };
 
     for (const auto& [settings, second, hundredth] : cases)
