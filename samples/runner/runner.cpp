@@ -112,7 +112,7 @@ int main(int argumentCount, char** arguments)
     }
     catch (...)
     {
-        std::cerr << "runner: unknown error\n"; // such as the end of the stack
+        std::cerr << "runner: unknown error\n";
     }
     return 1;
 }

@@ -1,24 +1,22 @@
 #include "runtime/bits/os/fault_trap.hpp"
 
+#include <cfenv>
 #include <csignal>
 #include <cstdlib>
-#include <pthread.h>
-#include <sys/resource.h>
+#include <dlfcn.h>
 #include <ucontext.h>
-#include <unwind.h>
-#include <utility>
+
+// An exception that leaves a signal handler unwinds from the faulting instruction. This needs code that is
+// compiled with -fnon-call-exceptions and -fasynchronous-unwind-tables, as all of ours is: there the compiler
+// expects an exception from every instruction that may fault, but for those that use the stack. Where none
+// may get out, such as from a noexcept function, std::terminate is called.
+
+#if !defined(__x86_64__) || !defined(__linux__)
+#error "The registers and error codes below are those of x86-64 on Linux."
+#endif
 
 namespace orvan::rt::bits::os
 {
-
-struct FaultTrap::State
-{
-    void (*const raise)(const Fault&);
-    State* const outer;
-    const std::uintptr_t stackTop;
-    stack_t oldSignalStack;
-    char signalStack[64 * 1024]; // An overflow leaves no other room to throw in.
-};
 
 namespace
 {
@@ -29,129 +27,63 @@ struct TrappedSignal
     struct sigaction oldAction;
 } trappedSignals[] = {{SIGSEGV, {}}, {SIGFPE, {}}, {SIGILL, {}}};
 
-/// The innermost trap of the thread. Its storage is there from the start: a signal handler can't make any.
-[[gnu::tls_model("initial-exec")]] constinit thread_local FaultTrap::State* current = nullptr;
+// The storage of both is there from the start: a signal handler can't make any.
 
-/// The registers of the faulting code. An exception that leaves the signal handler unwinds from these.
-using Registers = greg_t*;
+/// The function of the thread's innermost trap.
+[[gnu::tls_model("initial-exec")]] constinit thread_local FaultTrap::Raise current = nullptr;
 
-std::uint64_t ReadLeb128(const std::uint8_t*& data)
+/// A place of the thread's stack that was in use when its first trap was made.
+[[gnu::tls_model("initial-exec")]] constinit thread_local std::uintptr_t usedStack = 0;
+
+/// Whether an instruction belongs to the program or library that this function is in.
+bool IsOurCode(greg_t instruction)
 {
-    std::uint64_t value = 0;
-    for (int shift = 0;; shift += 7)
+    dl_find_object ours;
+    dl_find_object faulting;
+    return ::_dl_find_object(reinterpret_cast<void*>(&IsOurCode), &ours) == 0 &&
+           ::_dl_find_object(reinterpret_cast<void*>(instruction), &faulting) == 0 &&
+           ours.dlfo_link_map == faulting.dlfo_link_map;
+}
+
+std::uint32_t ArithmeticFaultCode(int signalCode)
+{
+    switch (signalCode)
     {
-        const std::uint64_t byte = *data++;
-        value |= (byte & 0x7F) << shift;
-        if (byte < 0x80)
-            return value;
+    case FPE_INTDIV:
+        return Fault::kIntegerDivideByZero;
+    case FPE_FLTDIV:
+        return Fault::kFloatDivideByZero;
+    case FPE_FLTOVF:
+        return Fault::kFloatOverflow;
+    case FPE_FLTUND:
+        return Fault::kFloatUnderflow;
+    case FPE_FLTRES:
+        return Fault::kFloatInexactResult;
+    default:
+        return Fault::kFloatInvalidOperation;
     }
 }
 
-/// Whether a function lets exceptions pass at the place where a frame stands. What the compiler has listed
-/// for it says so, or else std::terminate is called.
-bool CanThrow(_Unwind_Context* frame)
-{
-    constexpr int kOmitted = 0xFF;
-
-    const auto* data = static_cast<const std::uint8_t*>(_Unwind_GetLanguageSpecificData(frame));
-    if (!data)
-        return true;
-    ++data; // the start of the landing pads, which is the function's
-    if (*data++ != kOmitted)
-        ReadLeb128(data); // the size of the list of types
-    ++data;               // the format of this list, which is LEB128
-    const std::uint64_t size = ReadLeb128(data);
-
-    int isExact = 0;
-    const std::uintptr_t place = _Unwind_GetIPInfo(frame, &isExact) - !isExact;
-    for (const auto* const end = data + size; data < end;)
-    {
-        const std::uintptr_t start = _Unwind_GetRegionStart(frame) + ReadLeb128(data);
-        const std::uint64_t length = ReadLeb128(data);
-        ReadLeb128(data); // the landing pad
-        ReadLeb128(data); // what is caught there
-        if (place - start < length)
-            return true;
-    }
-    return false;
-}
-
-/// Goes back to the innermost call from which an exception gets out. Compilers take it that calls of some
-/// functions, and any use of the stack, never fail. The functions left here lose their destructors.
-void LeaveWhatCannotThrow(const Registers registers)
-{
-    struct Search
-    {
-        const Registers registers;
-        const std::uintptr_t fault;
-        bool hasBegun = false;
-        bool isLeaving = false;
-    } search{registers, static_cast<std::uintptr_t>(registers[REG_RIP])};
-
-    const auto visit = [](_Unwind_Context* frame, void* data)
-    {
-        constexpr std::pair<int, int> kPreserved[] = {{3, REG_RBX},  {6, REG_RBP},  {12, REG_R12},
-                                                      {13, REG_R13}, {14, REG_R14}, {15, REG_R15}};
-        Search& search = *static_cast<Search*>(data);
-        search.hasBegun = search.hasBegun || _Unwind_GetIP(frame) == search.fault;
-        if (!search.hasBegun)
-            return _URC_NO_REASON;
-        if (search.isLeaving)
-        {
-            search.registers[REG_RIP] = _Unwind_GetIP(frame) - 1;
-            search.registers[REG_RSP] = _Unwind_GetCFA(frame);
-            for (const auto& [column, place] : kPreserved)
-                search.registers[place] = _Unwind_GetGR(frame, column);
-        }
-        search.isLeaving = !CanThrow(frame);
-        return search.isLeaving || !_Unwind_GetLanguageSpecificData(frame) ? _URC_NO_REASON
-                                                                           : _URC_END_OF_STACK;
-    };
-    _Unwind_Backtrace(visit, &search);
-}
-
-bool IsInStack(std::uintptr_t address, const Registers registers)
-{
-    constexpr int kRedZone = 128; // Functions may use as much below the stack pointer.
-    return address + kRedZone >= static_cast<std::uintptr_t>(registers[REG_RSP]) &&
-           address < current->stackTop;
-}
-
-/// The destructors run on the stack that has overflowed. Only the main thread's can grow.
-void ExtendStack()
-{
-    rlimit limit;
-    if (::getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY)
-    {
-        limit.rlim_cur += 64 * 1024;
-        ::setrlimit(RLIMIT_STACK, &limit);
-    }
-}
-
-Fault MakeMemoryFault(const siginfo_t& info, const Registers registers)
+Fault MakeMemoryFault(const siginfo_t& info, const greg_t* registers)
 {
     constexpr int kPageFault = 14;
     constexpr int kWrite = 2;
-    constexpr int kExecute = 16;
 
     // The processor doesn't tell an address that can't exist at all.
     if (registers[REG_TRAPNO] != kPageFault)
         return {Fault::kAccessViolation, "access", ~std::uintptr_t{0}};
+    return {Fault::kAccessViolation, registers[REG_ERR] & kWrite ? "write" : "read",
+            reinterpret_cast<std::uintptr_t>(info.si_addr)};
+}
 
-    const auto address = reinterpret_cast<std::uintptr_t>(info.si_addr);
-    if (registers[REG_ERR] & kExecute)
-    {
-        // There is no function here to unwind, only the call that led nowhere.
-        registers[REG_RIP] = *reinterpret_cast<const greg_t*>(registers[REG_RSP]) - 1;
-        registers[REG_RSP] += sizeof(greg_t);
-        return {Fault::kAccessViolation, "execute", address};
-    }
-    if (IsInStack(address, registers))
-    {
-        ExtendStack();
-        return {Fault::kStackOverflow};
-    }
-    return {Fault::kAccessViolation, registers[REG_ERR] & kWrite ? "write" : "read", address};
+/// Goes back to the rounding and the traps of the faulting code. The handler has been given the usual ones.
+void RestoreArithmetic(const _libc_fpstate& saved)
+{
+    std::fenv_t environment;
+    std::fegetenv(&environment);
+    environment.__control_word = saved.cwd;
+    environment.__mxcsr = saved.mxcsr;
+    std::fesetenv(&environment);
 }
 
 /// Does what would have been done without a trap.
@@ -170,17 +102,25 @@ void PassOn(const struct sigaction& action, int signal, siginfo_t* info, void* c
     }
 }
 
+/// Whether the code has run out of stack: below what was in use already, only a page that it lacks can fault.
+bool IsEndOfStack(const siginfo_t& info, const greg_t* registers)
+{
+    constexpr int kRedZone = 128; // Functions may use as much below the stack pointer.
+    const auto address = reinterpret_cast<std::uintptr_t>(info.si_addr);
+    return address + kRedZone >= static_cast<std::uintptr_t>(registers[REG_RSP]) && address < usedStack;
+}
+
 void OnSignal(int signal, siginfo_t* info, void* context)
 {
-    const bool isFault = info->si_code > 0 && (signal != SIGFPE || info->si_code == FPE_INTDIV);
-    if (current && isFault)
+    const mcontext_t& machine = static_cast<ucontext_t*>(context)->uc_mcontext;
+    const bool isFault = info->si_code > 0;
+    if (current && isFault && IsOurCode(machine.gregs[REG_RIP]) &&
+        !(signal == SIGSEGV && IsEndOfStack(*info, machine.gregs)))
     {
-        const Registers registers = static_cast<ucontext_t*>(context)->uc_mcontext.gregs;
-        const Fault fault = signal == SIGSEGV  ? MakeMemoryFault(*info, registers)
-                            : signal == SIGFPE ? Fault{Fault::kIntegerDivideByZero}
-                                               : Fault{Fault::kIllegalInstruction};
-        LeaveWhatCannotThrow(registers);
-        current->raise(fault);
+        RestoreArithmetic(*machine.fpregs);
+        current(signal == SIGSEGV  ? MakeMemoryFault(*info, machine.gregs)
+                : signal == SIGFPE ? Fault{ArithmeticFaultCode(info->si_code)}
+                                   : Fault{Fault::kIllegalInstruction});
     }
     for (const TrappedSignal& trapped : trappedSignals)
     {
@@ -189,30 +129,16 @@ void OnSignal(int signal, siginfo_t* info, void* context)
     }
 }
 
-std::uintptr_t GetStackTop()
-{
-    void* bottom = nullptr;
-    std::size_t size = 0;
-    pthread_attr_t attributes;
-    if (::pthread_getattr_np(::pthread_self(), &attributes) == 0)
-    {
-        ::pthread_attr_getstack(&attributes, &bottom, &size);
-        ::pthread_attr_destroy(&attributes);
-    }
-    return reinterpret_cast<std::uintptr_t>(bottom) + size;
-}
-
 } // namespace
 
-FaultTrap::FaultTrap(void (*raise)(const Fault&)) : state_(new State{raise, current, GetStackTop(), {}, {}})
+FaultTrap::FaultTrap(Raise raise) : outer_(current)
 {
-    const stack_t signalStack{state_->signalStack, 0, sizeof(state_->signalStack)};
-    ::sigaltstack(&signalStack, &state_->oldSignalStack);
-    if (!current)
+    if (!outer_)
     {
         // The CPU driver of OpenCL would put a handler of its own in the place of ours.
         ::setenv("POCL_SIGFPE_HANDLER", "0", false);
 
+        usedStack = reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0));
         struct sigaction action = {};
         action.sa_sigaction = &OnSignal;
         // An exception that leaves the handler doesn't unblock the signal, so it isn't blocked at all.
@@ -220,18 +146,17 @@ FaultTrap::FaultTrap(void (*raise)(const Fault&)) : state_(new State{raise, curr
         for (TrappedSignal& trapped : trappedSignals)
             ::sigaction(trapped.number, &action, &trapped.oldAction);
     }
-    current = state_.get();
+    current = raise;
 }
 
 FaultTrap::~FaultTrap()
 {
-    current = state_->outer;
-    if (!current)
+    current = outer_;
+    if (!outer_)
     {
         for (const TrappedSignal& trapped : trappedSignals)
             ::sigaction(trapped.number, &trapped.oldAction, nullptr);
     }
-    ::sigaltstack(&state_->oldSignalStack, nullptr);
 }
 
 } // namespace orvan::rt::bits::os

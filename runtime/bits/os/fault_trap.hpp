@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 
 namespace orvan::rt::bits::os
 {
@@ -14,33 +13,37 @@ struct Fault
     static constexpr std::uint32_t kInvalidPage = 0xC0000006;
     static constexpr std::uint32_t kIllegalInstruction = 0xC000001D;
     static constexpr std::uint32_t kDatatypeMisalignment = 0x80000002;
+    static constexpr std::uint32_t kFloatDivideByZero = 0xC000008E;
+    static constexpr std::uint32_t kFloatInexactResult = 0xC000008F;
+    static constexpr std::uint32_t kFloatInvalidOperation = 0xC0000090;
+    static constexpr std::uint32_t kFloatOverflow = 0xC0000091;
+    static constexpr std::uint32_t kFloatUnderflow = 0xC0000093;
     static constexpr std::uint32_t kIntegerDivideByZero = 0xC0000094;
     static constexpr std::uint32_t kPrivilegedInstruction = 0xC0000096;
-    static constexpr std::uint32_t kStackOverflow = 0xC00000FD;
 
     std::uint32_t code;
-    /// What the code did with the memory at the address: "read", "write", "execute", or "access" for any of
-    /// them.
+    /// What the code did with the memory at the address: "read", "write", or "access" for either of them.
     const char* access = "access";
     std::uintptr_t address = 0;
 };
 
-/// Hands the faults of the thread that makes it to a function, which must throw. It is as if the faulting
-/// code had thrown, but functions from which no exception can come are left without their destructors.
+/// Hands faults of the thread that makes it to a function, which must throw. It is as if the faulting
+/// instruction had thrown.
 ///
-/// Other threads, and signals that somebody sent, keep the action that was there before. Only the main thread
-/// is sure to have room on its stack for destructors after an overflow. Traps nest, but only one thread may
-/// have them.
+/// That holds for instructions of our own code only. A fault in a library, which may hold a lock, the end of
+/// the stack, the faults of other threads and signals that somebody sent keep the action that was there
+/// before, which mostly ends the process. Traps nest, but only one thread may have them.
 class FaultTrap
 {
 public:
-    explicit FaultTrap(void (*raise)(const Fault&));
+    using Raise = void (*)(const Fault&);
+
+    explicit FaultTrap(Raise raise);
+    FaultTrap(const FaultTrap&) = delete;
     ~FaultTrap();
 
-    struct State;
-
 private:
-    const std::unique_ptr<State> state_;
+    const Raise outer_;
 };
 
 } // namespace orvan::rt::bits::os

@@ -17,27 +17,10 @@ using bits::os::Fault;
 
 std::atomic<int> translatorCount = 0;
 
-const SehError& StackOverflowError()
-{
-    static const SehError error = []
-    {
-        SehError error;
-        error << SehCodeInfo(Fault::kStackOverflow) << PhraseInfo("stack overflow")
-              << DetailsInfo("_resetstkoflw is required for stack recovery and SetThreadStackGuarantee is "
-                             "recommended for reliability.");
-        return error;
-    }();
-    return error;
-}
-
 class ProcessExceptionTranslator final : public ExceptionTranslator
 {
 public:
-    ProcessExceptionTranslator()
-    {
-        StackOverflowError(); // Made now, as an overflow leaves little room for it.
-        ++translatorCount;
-    }
+    ProcessExceptionTranslator() { ++translatorCount; }
 
     ~ProcessExceptionTranslator() override { --translatorCount; }
 
@@ -75,9 +58,6 @@ std::unique_ptr<ExceptionTranslator> CreateProcessExceptionTranslator()
 
 void TranslateStructuredException(const Fault& fault)
 {
-    if (fault.code == Fault::kStackOverflow)
-        throw &StackOverflowError();
-
     SehError error;
     error << SehCodeInfo(fault.code) << PhraseInfo(PhraseOf(fault.code));
     if (fault.code == Fault::kAccessViolation || fault.code == Fault::kInvalidPage)

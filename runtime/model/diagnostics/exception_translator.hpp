@@ -7,8 +7,8 @@
 namespace orvan::rt::diag
 {
 
-/// Turns faults of the program into errors, as long as it lives: those of the processor on the thread that
-/// makes it, and pure virtual calls on all threads.
+/// Turns faults of the program into errors, as long as it lives: those of the processor in our own code, on
+/// the thread that makes it, and pure virtual calls on all threads.
 class ExceptionTranslator
 {
 public:
@@ -18,7 +18,7 @@ public:
 /// Translators are dropped in reverse order, on the thread that made them.
 std::unique_ptr<ExceptionTranslator> CreateProcessExceptionTranslator();
 
-/// Throws a SehError, or, after a stack overflow, a pointer to one that was made before.
+/// Throws a SehError.
 [[noreturn]] void TranslateStructuredException(const bits::os::Fault& fault);
 
 } // namespace orvan::rt::diag

@@ -5,10 +5,13 @@
 
 #include <gtest/gtest.h>
 
+#include <cfenv>
 #include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <functional>
 #include <iostream>
+#include <memory>
 #include <thread>
 #include <tuple>
 
@@ -46,6 +49,25 @@ ORVAN_FAULTY void RunIllegalInstruction()
     asm volatile("ud2");
 }
 
+ORVAN_FAULTY void DivideByFloatingZero()
+{
+    volatile double value = 0;
+    value = 1 / value;
+}
+
+/// No exception may get out of there, past a lock that is held.
+ORVAN_FAULTY void ReadNullInLibrary()
+{
+    std::FILE* volatile nowhere = nullptr;
+    std::fgetc(nowhere);
+}
+
+ORVAN_FAULTY int Recurse(int depth)
+{
+    const auto node = std::make_unique<int>(depth);
+    return depth < 0 ? 0 : Recurse(depth + 1) + *node;
+}
+
 int liveCount = 0;
 
 struct Counted
@@ -54,21 +76,6 @@ struct Counted
 
     [[gnu::noinline]] ~Counted() { --liveCount; }
 };
-
-template <int FrameSize>
-ORVAN_FAULTY int Recurse(int depth)
-{
-    const Counted counted;
-    volatile char frame[FrameSize];
-    frame[0] = 1;
-    return depth < 0 ? 0 : Recurse<FrameSize>(depth + 1) + frame[0];
-}
-
-template <int FrameSize>
-void RunAway()
-{
-    Recurse<FrameSize>(0);
-}
 
 class Abstract
 {
@@ -92,6 +99,7 @@ std::string ReportOf(const std::function<void()>& fail)
 {
     try
     {
+        const Counted counted;
         fail();
     }
     catch (...)
@@ -108,9 +116,9 @@ void SurviveFaults()
 {
     const auto translator = CreateProcessExceptionTranslator();
     CreateProcessExceptionTranslator(); // One that is gone again leaves the outer one in charge.
-    // Frames of several sizes overflow in each of their parts.
-    for (void (*const fault)() : {WriteToNull, DivideByZero, CallNowhere, RunIllegalInstruction, RunAway<16>,
-                                  RunAway<40>, RunAway<5000>, RunAway<30000>, WriteToNull})
+    ::feenableexcept(FE_DIVBYZERO);
+    for (void (*const fault)() : {WriteToNull, DivideByZero, RunIllegalInstruction, DivideByFloatingZero,
+                                  DivideByFloatingZero, WriteToNull})
         std::cerr << ReportOf(fault);
     std::exit(liveCount);
 }
@@ -131,18 +139,17 @@ TEST(ExceptionTranslatorDeathTest, LetsTheProcessGoOnAfterFaults)
     EXPECT_EXIT(SurviveFaults(), ::testing::ExitedWithCode(0),
                 "Fatal: Error occurred: access violation.\n"
                 "Fatal: Error occurred: integer divide by zero.\n"
-                "Fatal: Error occurred: access violation.\n"
                 "Fatal: Error occurred: illegal instruction.\n"
-                "Unknown: Error message is not available.\n"
-                "Unknown: Error message is not available.\n"
-                "Unknown: Error message is not available.\n"
-                "Unknown: Error message is not available.\n"
+                "Fatal: Error occurred: structured exception occurred.\n"
+                "Fatal: Error occurred: structured exception occurred.\n"
                 "Fatal: Error occurred: access violation.\n");
 }
 
 TEST(ExceptionTranslatorDeathTest, LeavesTheRestToWhoWasThereBefore)
 {
     const auto translator = CreateProcessExceptionTranslator();
+    for (void (*const fault)() : {ReadNullInLibrary, CallNowhere, +[] { Recurse(0); }})
+        EXPECT_EXIT(ReportOf(fault), IsCrash, "");
     EXPECT_EXIT(std::thread(WriteToNull).join(), IsCrash, "");
     EXPECT_EXIT(std::raise(SIGFPE), IsCrash, "");
 }
@@ -176,19 +183,6 @@ TEST(ExceptionTranslator, TellsWhatTheFaultWas)
             EXPECT_EQ(details ? std::string(*details) : "",
                       access.empty() ? "" : "Application tried to " + access + "which is inaccessible.");
         }
-    }
-}
-
-TEST(ExceptionTranslator, ThrowsAFinishedErrorAfterAStackOverflow)
-{
-    try
-    {
-        TranslateStructuredException({Fault::kStackOverflow});
-    }
-    catch (const SehError* error)
-    {
-        EXPECT_EQ(*boost::get_error_info<PhraseInfo>(*error), "stack overflow");
-        EXPECT_EQ(*boost::get_error_info<SehCodeInfo>(*error), 0xC00000FD);
     }
 }
 
