@@ -8,6 +8,8 @@
 #include <cerrno>
 #include <cstdio>
 #include <fcntl.h>
+#include <sys/mman.h>
+#include <sys/sendfile.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -62,14 +64,13 @@ void FileWriter::Open()
         return;
 
     replaced_ = FollowLinks(target_);
-    boost::filesystem::path temporary =
-        replaced_.parent_path() / boost::filesystem::unique_path(".%%%%%%%%%%%%%%%%.tmp");
-    file_ = os::FileDescriptor(
-        ::open(temporary.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
-    if (!file_)
-        return;
-    temporary_ = std::move(temporary);
-    if (exists)
+    file_ = OpenBeside(exists ? 0600 : 0666);
+    if (!file_ && exists)
+    {
+        // Its folder is closed. It is written in place then, from bytes that are finished.
+        file_ = os::FileDescriptor(::memfd_create("document", MFD_CLOEXEC));
+    }
+    if (file_ && exists)
     {
         // Only root can give a file away. For everybody else the new file is their own, but it can stay with
         // a group that they are in, whose other members would be locked out.
@@ -77,6 +78,28 @@ void FileWriter::Open()
             ::fchown(file_.Get(), old.st_uid, old.st_gid) == 0 || ::fchown(file_.Get(), -1, old.st_gid) == 0;
         ::fchmod(file_.Get(), old.st_mode & 0777);
     }
+}
+
+/// Makes a new file in the target's folder, without a name where the file system can do that: nothing is left
+/// of it then, however this process ends.
+os::FileDescriptor FileWriter::OpenBeside(int mode)
+{
+    const boost::filesystem::path folder = replaced_.parent_path();
+    os::FileDescriptor unnamed(
+        ::open(folder.empty() ? "." : folder.c_str(), O_RDWR | O_TMPFILE | O_CLOEXEC, mode));
+    if (unnamed)
+        return unnamed;
+
+    boost::filesystem::path name = MakeTemporaryName();
+    os::FileDescriptor named(::open(name.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode));
+    if (named)
+        temporary_ = std::move(name);
+    return named;
+}
+
+boost::filesystem::path FileWriter::MakeTemporaryName() const
+{
+    return replaced_.parent_path() / boost::filesystem::unique_path(".%%%%%%%%%%%%%%%%.tmp");
 }
 
 FileWriter::~FileWriter()
@@ -101,13 +124,53 @@ void FileWriter::Commit()
     // A pipe or a terminal has no disk to wait for, which is EINVAL.
     if (::fsync(file_.Get()) != 0 && errno != EINVAL)
         Fail("file sync failed", errno);
+    if (!replaced_.empty() && !Replace())
+        Overwrite();
     if (!file_.Close())
         Fail("file sync failed", errno);
+}
+
+/// Puts the new file in the target's place. On failure `errno` tells why: the target may be somebody else's
+/// in a folder for all, or mounted by itself.
+bool FileWriter::Replace()
+{
     if (temporary_.empty())
-        return;
+    {
+        boost::filesystem::path name = MakeTemporaryName();
+        const std::string unnamed = "/proc/self/fd/" + std::to_string(file_.Get());
+        if (::linkat(AT_FDCWD, unnamed.c_str(), AT_FDCWD, name.c_str(), AT_SYMLINK_FOLLOW) != 0)
+            return false;
+        temporary_ = std::move(name);
+    }
     if (std::rename(temporary_.c_str(), replaced_.c_str()) != 0)
-        Fail("file sync failed", errno);
+        return false;
     temporary_.clear();
+    return true;
+}
+
+/// Copies the new file over a target that can't be replaced.
+void FileWriter::Overwrite()
+{
+    const int reason = errno;
+    const os::FileDescriptor target(::open(replaced_.c_str(), O_WRONLY | O_CLOEXEC));
+    struct stat old, written;
+    if (!target || ::fstat(target.Get(), &old) != 0 || ::fstat(file_.Get(), &written) != 0)
+        Fail("file sync failed", reason);
+
+    // The old bytes are only touched once there is room for the new ones.
+    const off_t growth = written.st_size - old.st_size;
+    if (const int error = growth > 0 ? ::posix_fallocate(target.Get(), old.st_size, growth) : 0)
+    {
+        [[maybe_unused]] const int ignored = ::ftruncate(target.Get(), old.st_size);
+        Fail("file write failed", error);
+    }
+    for (off_t position = 0; position < written.st_size;)
+    {
+        if (::sendfile(target.Get(), file_.Get(), &position, written.st_size - position) <= 0)
+            Fail("file write failed", errno);
+    }
+    if (::ftruncate(target.Get(), written.st_size) != 0 || ::fsync(target.Get()) != 0)
+        Fail("file sync failed", errno);
 }
 
 void FileWriter::Fail(const const_string& phrase, int code) const

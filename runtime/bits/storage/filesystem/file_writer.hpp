@@ -20,7 +20,8 @@ namespace orvan::rt::bits::fs
 ///     writer.Commit();
 ///
 /// A writer that is dropped without Commit leaves nothing behind. The target keeps its mode, and a link to it
-/// stays one. What is no regular file (a device, a pipe) is written in place.
+/// stays one. A target that may be written but not replaced is overwritten by Commit, with readers seeing it
+/// change. What is no regular file (a device, a pipe) is written at once.
 ///
 /// All failures are diag::IoError with the target's path and the system's code.
 class FileWriter final : public std::streambuf
@@ -45,13 +46,17 @@ protected:
 
 private:
     void Open();
+    os::FileDescriptor OpenBeside(int mode);
+    boost::filesystem::path MakeTemporaryName() const;
+    bool Replace();
+    void Overwrite();
     bool Flush();
     bool WriteThrough(const char* bytes, std::streamsize size);
     [[noreturn]] void Fail(const const_string& phrase, int code) const;
 
     const boost::filesystem::path target_;
-    boost::filesystem::path replaced_;  // the target, or the file that it links to
-    boost::filesystem::path temporary_; // empty if the target is written in place, and once it is replaced
+    boost::filesystem::path replaced_;  // the target, or the file that it links to; empty for a device
+    boost::filesystem::path temporary_; // the name of the new file, as long as it has one
     os::FileDescriptor file_;
     const std::int64_t bufferSize_;
     const std::unique_ptr<char[]> buffer_;

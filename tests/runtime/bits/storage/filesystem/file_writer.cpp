@@ -6,10 +6,12 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <fcntl.h>
 #include <grp.h>
 #include <ostream>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 #include <vector>
 
@@ -145,6 +147,50 @@ TEST(FileWriter, LeavesAFileOfSomebodyElseWithTheGroupThatSharesIt)
     ASSERT_EQ(::stat(path.c_str(), &status), 0);
     EXPECT_EQ(status.st_gid, kGroup);
     EXPECT_EQ(folder.Read("file"), "new");
+}
+
+TEST(FileWriter, OverwritesWhatItCannotReplace)
+{
+    const testing::TemporaryFolder folder;
+    const uid_t user = ::geteuid();
+    for (const auto& [name, mode] : {std::pair("closed", 0755), {"sticky", 01777}})
+    {
+        boost::filesystem::create_directory(folder / name);
+        ASSERT_EQ(::chmod((folder / name).c_str(), mode), 0);
+        const std::string file = std::string(name) + "/file";
+        const boost::filesystem::path path = folder.Write(file, "old");
+        ASSERT_EQ(::chmod(path.c_str(), 0666), 0);
+
+        ASSERT_EQ(::seteuid(user == 0 ? 65534 : user), 0);
+        {
+            FileWriter dropped(path);
+            dropped.Write("half");
+        }
+        EXPECT_EQ(folder.Read(file), "old");
+        for (const std::string_view bytes : {"longer", "new"})
+        {
+            EXPECT_NO_THROW(Save(path, bytes));
+            EXPECT_EQ(folder.Read(file), bytes);
+        }
+        ASSERT_EQ(::seteuid(user), 0);
+        EXPECT_EQ(std::distance(boost::filesystem::directory_iterator(folder / name), {}), 1);
+    }
+}
+
+TEST(FileWriter, LeavesNothingBehindWhenItIsKilled)
+{
+    const testing::TemporaryFolder folder;
+    if (!os::FileDescriptor(::open(folder.Path().c_str(), O_RDWR | O_TMPFILE, 0600)))
+        GTEST_SKIP() << "this file system has no files without a name";
+    const pid_t killed = ::fork();
+    if (killed == 0)
+    {
+        FileWriter writer(folder / "file");
+        writer.Write("new");
+        ::raise(SIGKILL);
+    }
+    ::waitpid(killed, nullptr, 0);
+    EXPECT_EQ(CountFiles(folder), 0);
 }
 
 TEST(FileWriter, FollowsLinks)
