@@ -25,6 +25,9 @@ public:
 
     explicit operator bool() const noexcept { return value_ != -1; }
 
+    /// Whether a path leads to this very file, which somebody may have removed or replaced.
+    bool IsAt(const char* path) const noexcept;
+
     /// Whether the system had nothing to report; else `errno` tells what. Nothing is owned afterwards.
     bool Close() noexcept;
 

@@ -55,54 +55,81 @@ void AddNameAndMessage(const DocComposer& record)
     }
 }
 
-template <typename E>
-bool IsCurrentException()
+/// The first match counts. All in one, as each `throw` takes as long as writing a record.
+const char* ClassifyException()
 {
     try
     {
         throw;
     }
-    catch (const E&)
+    catch (const FatalError&)
     {
-        return true;
+        return "Fatal";
+    }
+    catch (const bits::ttree::AccessError&)
+    {
+        return "Construe";
+    }
+    catch (const CastError&)
+    {
+        return "Construe";
+    }
+    catch (const LookupError&)
+    {
+        return "Construe";
+    }
+    catch (const ParseError&)
+    {
+        return "Composition";
+    }
+    catch (const ValueError&)
+    {
+        return "Value";
+    }
+    catch (const std::logic_error&)
+    {
+        return "Logic";
+    }
+    catch (const IoError&)
+    {
+        return "Io";
+    }
+    catch (const std::ios_base::failure&)
+    {
+        return "Io";
+    }
+    catch (const OsError&)
+    {
+        return "Io";
+    }
+    catch (const std::system_error&)
+    {
+        return "Os";
+    }
+    catch (const boost::system::system_error&)
+    {
+        return "Os";
+    }
+    catch (const std::runtime_error&)
+    {
+        return "Runtime";
+    }
+    catch (const std::bad_alloc&)
+    {
+        return "Runtime";
+    }
+    catch (const boost::exception&)
+    {
+        return "Generic";
+    }
+    catch (const std::exception&)
+    {
+        return "Generic";
     }
     catch (...)
     {
-        return false;
+        return "Unknown";
     }
-}
-
-std::string_view ClassifyException()
-{
-    constexpr struct
-    {
-        bool (*matches)();
-        std::string_view category;
-    } kCategories[] = {
-        {IsCurrentException<FatalError>, "Fatal"},
-        {IsCurrentException<bits::ttree::AccessError>, "Construe"},
-        {IsCurrentException<CastError>, "Construe"},
-        {IsCurrentException<LookupError>, "Construe"},
-        {IsCurrentException<ParseError>, "Composition"},
-        {IsCurrentException<ValueError>, "Value"},
-        {IsCurrentException<std::logic_error>, "Logic"},
-        {IsCurrentException<IoError>, "Io"},
-        {IsCurrentException<std::ios_base::failure>, "Io"},
-        {IsCurrentException<OsError>, "Io"},
-        {IsCurrentException<std::system_error>, "Os"},
-        {IsCurrentException<boost::system::system_error>, "Os"},
-        {IsCurrentException<std::runtime_error>, "Runtime"},
-        {IsCurrentException<std::bad_alloc>, "Runtime"},
-        {IsCurrentException<boost::exception>, "Generic"},
-        {IsCurrentException<std::exception>, "Generic"},
-    };
-
-    for (const auto& [matches, category] : kCategories)
-    {
-        if (matches())
-            return category;
-    }
-    return "Unknown";
 }
 
 } // namespace

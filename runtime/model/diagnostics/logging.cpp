@@ -85,7 +85,7 @@ std::size_t CurrentWorkload()
 /// What passes at least one sink. Loggers ask here first, as opening a record only to drop it is slow.
 std::array<std::atomic<Severity>, std::size(kWorkloads)> wanted = {kDisable, kDisable, kDisable};
 
-void AppendTime(std::string& line, const boost::posix_time::ptime& time)
+void Append(std::string& line, const boost::posix_time::ptime& time)
 {
     const boost::gregorian::date::ymd_type date = time.date().year_month_day();
     const boost::posix_time::time_duration clock = time.time_of_day();
@@ -95,7 +95,7 @@ void AppendTime(std::string& line, const boost::posix_time::ptime& time)
                                     int(clock.seconds()), int(clock.total_microseconds() % 1'000'000)));
 }
 
-void AppendScope(std::string& line, const attributes::named_scope_list& scopes)
+void Append(std::string& line, const attributes::named_scope_list& scopes)
 {
     const char* separator = "";
     for (const attributes::named_scope_entry& scope : scopes)
@@ -106,7 +106,7 @@ void AppendScope(std::string& line, const attributes::named_scope_list& scopes)
 }
 
 /// Keeps a message of several lines on one.
-void AppendMessage(std::string& line, std::string_view message)
+void Append(std::string& line, const std::string& message)
 {
     for (const char character : message)
     {
@@ -119,34 +119,72 @@ void AppendMessage(std::string& line, std::string_view message)
     }
 }
 
-void AppendRecord(std::string& line, const boost::log::record_view& record)
+void Append(std::string& line, Severity severity)
 {
     constexpr const char* kNames[] = {"TRACE", "DEBUG", "INFO", "WARN", "ERROR", "FATAL"};
+    const int number = static_cast<int>(severity);
+    if (number >= 0 && number < std::ssize(kNames))
+        line += kNames[number];
+    else
+        bits::str::CoerceTo(line, number);
+}
 
-    AppendTime(line, record[kTimestamp].extract_or_throw<boost::posix_time::ptime>());
+void Append(std::string& line, std::uint32_t thread)
+{
+    bits::str::CoerceTo(line, thread);
+}
+
+void Append(std::string& line, const const_string& name)
+{
+    line += name;
+}
+
+/// Other users of the core may have made the record without the value.
+template <typename Value>
+void AppendValue(std::string& line, const boost::log::record_view& record,
+                 const boost::log::attribute_name& name)
+{
+    if (const auto value = record[name].extract<Value>())
+        Append(line, *value);
+}
+
+void AppendRecord(std::string& line, const boost::log::record_view& record)
+{
+    AppendValue<boost::posix_time::ptime>(line, record, kTimestamp);
     line += " [";
-    bits::str::CoerceTo(line, record[kThread].extract_or_throw<std::uint32_t>());
+    AppendValue<std::uint32_t>(line, record, kThread);
     line += "] ";
-    line += kNames[static_cast<std::size_t>(record[kSeverity].extract_or_throw<Severity>())];
+    AppendValue<Severity>(line, record, kSeverity);
     line += ' ';
-    line += record[kCategory].extract_or_throw<const_string>();
+    AppendValue<const_string>(line, record, kCategory);
     line += " (";
-    line += record[kChannel].extract_or_throw<const_string>();
+    AppendValue<const_string>(line, record, kChannel);
     line += ") >";
-    AppendScope(line, record[kScope].extract_or_throw<attributes::named_scope_list>());
+    AppendValue<attributes::named_scope_list>(line, record, kScope);
     line += " - ";
-    AppendMessage(line, record[kMessage].extract_or_throw<std::string>());
+    AppendValue<std::string>(line, record, kMessage);
     line += '\n';
 }
 
 /// Writes the records that reach its thresholds to a stream, one line each.
+///
+/// What the stream doesn't take, as on a full disk, is no matter of the code that logs. The rest of the line
+/// is written as soon as there is room again, and records are lost as a whole until then.
 class Sink final : public boost::log::sinks::sink
 {
 public:
-    Sink(std::shared_ptr<std::ostream> stream, args::Buffer buffer, const Thresholds& thresholds)
-        : sink(false), stream_(std::move(stream)), buffer_(buffer), thresholds_(thresholds)
+    /// With Buffer::Stream it writes whenever it has gathered more than `bufferSize` bytes.
+    Sink(std::shared_ptr<std::ostream> stream, args::Buffer buffer, std::int64_t bufferSize,
+         const Thresholds& thresholds)
+        : sink(false),
+          stream_(std::move(stream)),
+          buffer_(buffer),
+          bufferSize_(bufferSize),
+          thresholds_(thresholds)
     {
     }
+
+    ~Sink() override { WriteOut(); }
 
     const Thresholds& GetThresholds() const { return thresholds_; }
 
@@ -157,15 +195,16 @@ public:
         return severity && *severity >= thresholds_[CurrentWorkload()];
     }
 
-    // Both write past the stream's state. A failure, as on a full disk, is no matter of the code that logs,
-    // and the next record tries again.
-
     void consume(const boost::log::record_view& record) override
     {
         const std::lock_guard lock(mutex_);
+        if (isStuck_ && !WriteOut())
+            return;
         line_.clear();
         AppendRecord(line_, record);
-        stream_->rdbuf()->sputn(line_.data(), line_.size());
+        gathered_ += line_;
+        if (buffer_ == args::Buffer::Record || std::ssize(gathered_) > bufferSize_)
+            WriteOut();
         if (buffer_ == args::Buffer::Record)
             stream_->rdbuf()->pubsync();
     }
@@ -173,15 +212,28 @@ public:
     void flush() override
     {
         const std::lock_guard lock(mutex_);
+        WriteOut();
         stream_->rdbuf()->pubsync();
     }
 
 private:
+    /// Writes past the stream's state, so that one failure isn't the end.
+    bool WriteOut()
+    {
+        if (!gathered_.empty())
+            gathered_.erase(0, stream_->rdbuf()->sputn(gathered_.data(), std::ssize(gathered_)));
+        isStuck_ = !gathered_.empty();
+        return !isStuck_;
+    }
+
     const std::shared_ptr<std::ostream> stream_;
     const args::Buffer buffer_;
+    const std::int64_t bufferSize_;
     const Thresholds thresholds_;
     std::mutex mutex_;
     std::string line_;
+    std::string gathered_;
+    bool isStuck_ = false;
 };
 
 /// A stream that somebody else owns.
@@ -190,8 +242,9 @@ std::shared_ptr<std::ostream> Borrow(std::ostream& stream)
     return {std::shared_ptr<void>(), &stream};
 }
 
+/// The stream has no buffer: the standard one writes its content a second time after a failure.
 std::shared_ptr<std::ostream> OpenFile(const boost::filesystem::path& path, std::ios_base::iostate exceptions,
-                                       args::Open open, std::int64_t bufferSize)
+                                       args::Open open)
 {
     struct File
     {
@@ -202,7 +255,7 @@ std::shared_ptr<std::ostream> OpenFile(const boost::filesystem::path& path, std:
 
     const auto mode = open == args::Open::Append ? std::ios_base::app : std::ios_base::trunc;
     const std::shared_ptr<File> file(
-        new File{fs::HoldFile(path), {path, exceptions, mode | std::ios_base::binary, bufferSize}});
+        new File{fs::HoldFile(path), {path, exceptions, mode | std::ios_base::binary, 0}});
     return {file, &file->stream};
 }
 
@@ -279,19 +332,19 @@ public:
     void Bootstrap(const boost::filesystem::path& file, Severity severity, args::Open open,
                    args::Buffer buffer, std::int64_t fileBuffer) override
     {
-        std::shared_ptr<std::ostream> stream = OpenFile(file, std::ios_base::goodbit, open, fileBuffer);
+        std::shared_ptr<std::ostream> stream = OpenFile(file, std::ios_base::goodbit, open);
         if (!*stream)
         {
             stream = OpenFile(boost::filesystem::temp_directory_path() /
                                   "orvan-domain-runtime-logging-bootstrap.log",
-                              std::ios_base::goodbit, open, fileBuffer);
+                              std::ios_base::goodbit, open);
         }
-        Bootstrap(*stream ? stream : Borrow(std::clog), severity, buffer);
+        Bootstrap(*stream ? stream : Borrow(std::clog), severity, buffer, fileBuffer);
     }
 
     void Bootstrap(std::ostream& stream, Severity severity, args::Buffer buffer) override
     {
-        Bootstrap(Borrow(stream), severity, buffer);
+        Bootstrap(Borrow(stream), severity, buffer, 0);
     }
 
     void Setup(const TagTree& configuration, std::uint32_t runNumber) override
@@ -312,19 +365,20 @@ public:
             std::ranges::transform(thresholds, common, thresholds.begin(), std::ranges::max);
 
             std::shared_ptr<std::ostream> stream;
+            std::int64_t bufferSize = 0;
             if (type == "TextFile")
             {
+                bufferSize = FetchOr(settings, "FileBuffer", fs::kDefaultFileBuffer);
                 const args::Open open = FetchNameOr(settings, "OpenMode", kOpenModes,
                                                     "open mode coercion failed", args::Open::Append);
                 stream = OpenFile(directory / MakePath(Fetch<const_string>(settings, "File"), runNumber),
-                                  std::ios_base::failbit, open,
-                                  FetchOr(settings, "FileBuffer", fs::kDefaultFileBuffer));
+                                  std::ios_base::failbit, open);
             }
             else if (type == "Console")
                 stream = Borrow(std::clog);
             else
                 ORVAN_RAISE(ValueError, "invalid sink type name", NameInfo(type));
-            sinks.push_back(boost::make_shared<Sink>(stream, buffer, thresholds));
+            sinks.push_back(boost::make_shared<Sink>(stream, buffer, bufferSize, thresholds));
         }
         Install(std::move(sinks));
     }
@@ -351,11 +405,12 @@ public:
 private:
     using Sinks = std::vector<boost::shared_ptr<Sink>>;
 
-    void Bootstrap(std::shared_ptr<std::ostream> stream, Severity severity, args::Buffer buffer)
+    void Bootstrap(std::shared_ptr<std::ostream> stream, Severity severity, args::Buffer buffer,
+                   std::int64_t bufferSize)
     {
         Thresholds thresholds;
         thresholds.fill(severity);
-        Install({boost::make_shared<Sink>(std::move(stream), buffer, thresholds)});
+        Install({boost::make_shared<Sink>(std::move(stream), buffer, bufferSize, thresholds)});
     }
 
     /// Replaces the sinks. The new ones are there before the old ones go, so that no record is lost.

@@ -2,6 +2,7 @@
 
 #include <fcntl.h>
 #include <sys/file.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 namespace orvan::rt::bits::fs
@@ -9,16 +10,23 @@ namespace orvan::rt::bits::fs
 
 os::FileDescriptor HoldFile(const boost::filesystem::path& path)
 {
-    os::FileDescriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666));
-    if (file)
+    for (;;)
+    {
+        os::FileDescriptor file(::open(path.c_str(), O_RDWR | O_CREAT | O_CLOEXEC | O_NONBLOCK, 0666));
+        struct stat status;
+        if (!file || ::fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode))
+            return os::FileDescriptor();
         ::flock(file.Get(), LOCK_SH);
-    return file;
+        // It may have been removed since it was opened.
+        if (file.IsAt(path.c_str()))
+            return file;
+    }
 }
 
 void RemoveUnlessHeld(const boost::filesystem::path& path)
 {
     const os::FileDescriptor file(::open(path.c_str(), O_RDWR | O_CLOEXEC | O_NONBLOCK));
-    if (file && ::flock(file.Get(), LOCK_EX | LOCK_NB) == 0)
+    if (file && ::flock(file.Get(), LOCK_EX | LOCK_NB) == 0 && file.IsAt(path.c_str()))
         ::unlink(path.c_str());
 }
 

@@ -8,7 +8,7 @@ namespace orvan::rt::bits::fs
 {
 
 /// Marks a file as used, for this process and others, until the result is dropped. A missing file is made;
-/// nothing is held if that fails.
+/// nothing is held if that fails, or if it is no regular file.
 os::FileDescriptor HoldFile(const boost::filesystem::path& path);
 
 /// Deletes a file unless somebody holds it or the system refuses.

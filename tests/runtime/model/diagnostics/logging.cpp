@@ -5,9 +5,13 @@
 #include "tests/support/temporary_folder.hpp"
 #include "tests/support/tree.hpp"
 
+#include <boost/log/sources/record_ostream.hpp>
+#include <boost/log/sources/severity_logger.hpp>
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <sstream>
 #include <thread>
 
@@ -18,6 +22,7 @@ namespace
 {
 
 using ::testing::ElementsAre;
+using ::testing::EndsWith;
 using testing::LogCapture;
 using ::testing::MatchesRegex;
 using testing::TemporaryFolder;
@@ -190,19 +195,43 @@ TEST(Logging, BootstrapsInTheTemporaryFolderWhenItsFileCannotBeOpened)
     EXPECT_EQ(Messages(folder, "orvan-domain-runtime-logging-bootstrap.log"), "1");
 }
 
-TEST(Logging, SurvivesAFullDisk)
+TEST(Logging, HasOnlyWholeRecordsOnceEachAfterAFullDisk)
 {
     const TemporaryFolder folder;
-    const auto controller = CreateLoggingController();
-    const auto logger = controller->CreateLogger("Test", "");
-    controller->Bootstrap(folder / "log", Severity::Info, args::Open::Append, args::Buffer::Record, 512);
+    for (const args::Buffer buffer : {args::Buffer::Record, args::Buffer::Stream})
     {
-        const testing::FullDisk disk(0);
-        for (int count = 0; count < 100; ++count)
-            Write(logger, Severity::Info, "1");
+        auto controller = CreateLoggingController();
+        const auto logger = controller->CreateLogger("Test", "");
+        controller->Bootstrap(folder / "log", Severity::Info, args::Open::Truncate, buffer, 512);
+        {
+            const testing::FullDisk disk(1000);
+            for (int count = 0; count < 100; ++count)
+                Write(logger, Severity::Info, "{}", count);
+        }
+        Write(logger, Severity::Info, "100");
+        controller.reset();
+
+        std::istringstream lines(folder.Read("log"));
+        std::vector<int> messages;
+        for (std::string line; std::getline(lines, line);)
+        {
+            EXPECT_THAT(line, MatchesRegex("[^>]* INFO Test \\(\\) > - [0-9]+"));
+            messages.push_back(std::stoi(line.substr(line.rfind(' '))));
+        }
+        EXPECT_GT(messages.size(), 10u);
+        EXPECT_EQ(messages.back(), 100);
+        EXPECT_EQ(std::ranges::adjacent_find(messages, std::greater_equal()), messages.end());
     }
-    Write(logger, Severity::Info, "2");
-    EXPECT_THAT(Messages(folder, "log"), ::testing::EndsWith("2"));
+}
+
+TEST(Logging, WritesWhatOtherUsersOfTheCoreLog)
+{
+    LogCapture log;
+    boost::log::sources::severity_logger<Severity> bare;
+    BOOST_LOG_SEV(bare, Severity::Error) << "Text.";
+    BOOST_LOG_SEV(bare, Severity(17)) << "Text.";
+    EXPECT_THAT(log.TakeLines(),
+                ElementsAre(EndsWith("] ERROR  () > - Text."), EndsWith("] 17  () > - Text.")));
 }
 
 TEST(Logging, PurgesWhatNobodyUses)
