@@ -1,5 +1,6 @@
 #include "runtime/system/framework.hpp"
 
+#include "runtime/bits/os/sleep.hpp"
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/bits/time/stopwatch.hpp"
@@ -9,7 +10,6 @@
 #include <iostream>
 #include <random>
 #include <ranges>
-#include <thread>
 #include <vector>
 
 namespace orvan::rt
@@ -159,13 +159,14 @@ private:
         const std::unique_ptr<bits::time::Stopwatch> stopwatch = bits::time::CreateHighResolutionStopwatch();
         for (;;)
         {
+            const std::uint32_t wakes = bits::os::CountWakes();
             const PollStatus status = PollPeers();
             if (status == PollStatus::Stopped)
                 return;
             if (status == PollStatus::Idle)
             {
                 if (const std::chrono::nanoseconds elapsed = stopwatch->Elapsed(); elapsed < period)
-                    std::this_thread::sleep_for(period - elapsed);
+                    bits::os::Sleep(period - elapsed, wakes);
                 stopwatch->Restart();
             }
         }

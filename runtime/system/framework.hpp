@@ -44,8 +44,8 @@ public:
     virtual void DeconstructPeers() = 0;
 
     /// Polls the peers in turn until one has stopped, and takes them all down. When a pass has left nothing
-    /// to do, the next one starts no earlier than "Runtime.System.PollingPeriod" after the last idle one;
-    /// without that setting it starts at once.
+    /// to do, the next one starts no earlier than "Runtime.System.PollingPeriod" after the last idle one,
+    /// unless os::WakeAll is called; without that setting it starts at once.
     virtual void Run() = 0;
 };
 

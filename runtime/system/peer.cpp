@@ -38,7 +38,8 @@ public:
         serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
         if (const TagTree* const settings =
                 Find(configuration_, Tag("Runtime") / "Execution" / "Thread" / "Executor"))
-            thread_ = exec::CreateThreadController(*settings);
+            thread_ = exec::CreateThreadController(
+                *settings, logging.CreateLoggerFor(&executor, "Runtime.Execution.Worker"));
         Register(objects_, &configuration_);
         Register(objects_, &logging);
         Register(objects_, serializer_.get());
@@ -211,10 +212,10 @@ constexpr Blueprint kBlueprints[] = {
      [](Component& component, const Site&) { component.Keep(diag::CreateProcessExceptionTranslator()); }},
     {"Process Controller", "Runtime.Execution.Process", Place::RootFramework,
      [](Component& component, const Site& site)
-     { component.Keep(exec::CreateProcessController(site.settings)); }},
+     { component.Keep(exec::CreateProcessController(site.settings, site.logger)); }},
     {"Thread Controller", "Runtime.Execution.Thread.Main", Place::RootFramework,
      [](Component& component, const Site& site)
-     { component.Keep(exec::CreateThreadController(site.settings)); }},
+     { component.Keep(exec::CreateThreadController(site.settings, site.logger)); }},
     {"Assets Directories", "Runtime.Filesystem.AssetsDirectory", Place::AnyFramework,
      CompleteAssetsDirectories},
     {"Sequencer", "Runtime.Execution.Sequencer", Place::AnyFramework, CreateSequencer},

@@ -7,6 +7,7 @@
 #include "runtime/model/execution/proactor.hpp"
 #include "runtime/system/peer.hpp"
 
+#include <csignal>
 #include <iostream>
 
 namespace orvan::rt
@@ -60,6 +61,7 @@ int main(int argumentCount, char** arguments)
         std::cerr << "usage: ask BOOTSTRAP-DOCUMENT MESSAGE\n";
         return 2;
     }
+    std::signal(SIGPIPE, SIG_IGN); // Whoever reads the log may go away.
     try
     {
         orvan::rt::Ask(arguments[1], arguments[2]);

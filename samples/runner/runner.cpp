@@ -1,6 +1,7 @@
 // Runs the components that a configuration asks for, until the process is told to end.
 
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/os/sleep.hpp"
 #include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
 #include "runtime/model/communication/router.hpp"
@@ -20,6 +21,12 @@ namespace
 using exec::PollStatus;
 
 volatile std::sig_atomic_t isInterrupted = false;
+
+void Interrupt(int)
+{
+    isInterrupted = true;
+    bits::os::WakeAll();
+}
 
 /// Delivers messages and completes input and output, until a signal or the router ends it.
 class Pump : public Peer
@@ -96,7 +103,8 @@ int main(int argumentCount, char** arguments)
         return 2;
     }
     for (const int signal : {SIGINT, SIGTERM})
-        std::signal(signal, [](int) { orvan::rt::isInterrupted = true; });
+        std::signal(signal, &orvan::rt::Interrupt);
+    std::signal(SIGPIPE, SIG_IGN); // Whoever reads the log may go away.
     try
     {
         orvan::rt::Run(arguments[1]);

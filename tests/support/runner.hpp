@@ -38,7 +38,7 @@ public:
         ::dup2(writer.Get(), STDERR_FILENO);
         const std::string temporary = "TMP=" + folder.Path().string();
         id_ = rt::bits::os::StartChild(
-            {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path()}, 0);
+            {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path(), 0});
         ::dup2(errors.Get(), STDERR_FILENO);
     }
 

@@ -1,11 +1,10 @@
 #include "runtime/bits/os/child_group.hpp"
 
 #include "runtime/bits/error/error.hpp"
-#include "runtime/bits/os/scheduling.hpp"
 
 #include <cerrno>
 #include <csignal>
-#include <future>
+#include <sys/socket.h>
 #include <sys/wait.h>
 
 namespace orvan::rt::bits::os
@@ -14,15 +13,11 @@ namespace orvan::rt::bits::os
 namespace
 {
 
-/// Ended children stay in the system's tables until the group ends, which keeps their numbers from being
-/// given to others.
-void WaitForEnd(int child)
-{
-    siginfo_t info;
-    while (::waitid(P_PID, child, &info, WEXITED | WNOWAIT) == -1 && errno == EINTR)
-    {
-    }
-}
+/// Reads the numbers of the children until this process is gone, and kills them and the process group. They
+/// may signal the group themselves.
+constexpr const char* kGuard = "trap '' HUP INT TERM; "
+                               "while read -r child; do children=\"$children $child\"; done; "
+                               "kill -KILL $children 0 2>/dev/null";
 
 } // namespace
 
@@ -30,38 +25,39 @@ ChildGroup::~ChildGroup()
 {
     if (children_.empty())
         return;
-    ::kill(-children_.front().id, SIGKILL);
-    for (Child& child : children_)
+    ::kill(-children_.front(), SIGKILL);
+    for (const int child : children_)
     {
-        ::kill(child.id, SIGKILL); // It may have left the process group.
-        child.keeper.join();
-        ::waitpid(child.id, nullptr, 0);
+        ::kill(child, SIGKILL); // It may have left the process group.
+        ::waitpid(child, nullptr, 0);
     }
 }
 
-void ChildGroup::Start(const Command& command)
+void ChildGroup::Start(Command command)
 {
-    const int leader = children_.empty() ? 0 : children_.front().id;
+    if (children_.empty())
+        StartGuard();
     children_.reserve(children_.size() + 1); // nothing may fail once the child runs
-    std::promise<int> started;
-    std::future<int> result = started.get_future();
-    const ScopedChange asProcess = SuspendThreadSettings();
-    std::thread keeper(
-        [&command, leader, started = std::move(started)]() mutable
-        {
-            const int id = StartChild(command, leader);
-            started.set_value(id);
-            if (id > 0)
-                WaitForEnd(id);
-        });
-    const int id = result.get();
-    if (id < 0)
-    {
-        keeper.join();
-        ORVAN_RAISE(diag::OsError, "process creation failed", diag::MakeNameInfo(command.program),
-                    diag::MakeErrorCodeInfo(-id));
-    }
-    children_.push_back({id, std::move(keeper)});
+    command.group = children_.front();
+    command.endsWithThread = false;
+    children_.push_back(StartChild(command));
+    const std::string line = std::to_string(children_.back()) + "\n";
+    ::send(guardLine_.Get(), line.data(), line.size(), MSG_NOSIGNAL);
+}
+
+void ChildGroup::StartGuard()
+{
+    int ends[2];
+    if (::socketpair(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0, ends) != 0)
+        ORVAN_RAISE(diag::OsError, "process creation failed", diag::MakeErrorCodeInfo(errno));
+    guardLine_ = FileDescriptor(ends[0]);
+    const FileDescriptor input(ends[1]);
+    children_.reserve(1);
+    children_.push_back(StartChild({.program = "sh",
+                                    .arguments = {"-c", kGuard},
+                                    .group = 0,
+                                    .input = input.Get(),
+                                    .endsWithThread = false}));
 }
 
 } // namespace orvan::rt::bits::os

@@ -1,17 +1,16 @@
 #pragma once
 
+#include "runtime/bits/os/file_descriptor.hpp"
 #include "runtime/bits/os/spawn.hpp"
 
-#include <thread>
 #include <vector>
 
 namespace orvan::rt::bits::os
 {
 
-/// Children that live no longer than the group, nor than this process.
+/// Children that live no longer than the group, nor than this process, however it ends.
 ///
-/// The end of the group also kills what they started themselves, as long as it has not left their process
-/// group. When this process is killed, the system kills the children alone.
+/// With them goes what they have started themselves, as long as it has not left their process group.
 class ChildGroup
 {
 public:
@@ -19,18 +18,14 @@ public:
     ChildGroup(const ChildGroup&) = delete;
     ~ChildGroup();
 
-    /// Raises diag::OsError "process creation failed".
-    void Start(const Command& command);
+    /// Sets what concerns the group in the command. Raises diag::OsError "process creation failed".
+    void Start(Command command);
 
 private:
-    struct Child
-    {
-        int id;
-        /// The system kills a child together with the thread that started it, so that one stays.
-        std::thread keeper;
-    };
+    void StartGuard();
 
-    std::vector<Child> children_;
+    std::vector<int> children_; ///< The first one guards the others, and leads the process group.
+    FileDescriptor guardLine_;
 };
 
 } // namespace orvan::rt::bits::os

@@ -71,6 +71,11 @@ bool SetNiceness(int thread, int niceness)
     return ::setpriority(PRIO_PROCESS, thread, std::clamp(niceness, -20, 19)) == 0;
 }
 
+bool IsForbidden(int code)
+{
+    return code == EACCES || code == EPERM;
+}
+
 /// What threads have that nothing else was set for. The system knows only single threads.
 struct ProcessSettings
 {
@@ -136,9 +141,11 @@ ScopedChange SetProcessAffinity(std::uint64_t processors)
 ScopedChange SetProcessNiceness(int niceness)
 {
     const int old = GetProcessSettings().niceness;
-    if (!ApplyNiceness(niceness))
+    if (ApplyNiceness(niceness))
+        return ScopedChange([old] { ApplyNiceness(old); });
+    if (!IsForbidden(errno))
         Fail("process priority class setting failed");
-    return ScopedChange([old] { ApplyNiceness(old); });
+    return {};
 }
 
 ScopedChange SetThreadAffinity(std::uint64_t processors)
@@ -155,9 +162,11 @@ ScopedChange SetThreadPriority(int priority)
     // A step of priority is worth two of niceness, as between the classes of processes.
     const int niceness = GetProcessSettings().niceness - 2 * priority;
     const int old = GetNiceness("thread priority retrieval failed");
-    if (!SetNiceness(kCallingThread, niceness))
+    if (SetNiceness(kCallingThread, niceness))
+        return ScopedChange([old] { SetNiceness(kCallingThread, old); });
+    if (!IsForbidden(errno))
         Fail("thread priority setting failed");
-    return ScopedChange([old] { SetNiceness(kCallingThread, old); });
+    return {};
 }
 
 ScopedChange SuspendThreadSettings()

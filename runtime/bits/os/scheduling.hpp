@@ -17,13 +17,15 @@ namespace orvan::rt::bits::os
 [[nodiscard]] ScopedChange SetProcessAffinity(std::uint64_t processors);
 
 /// Makes the process yield to others, up to 19, or go before them, down to -20. The differences between its
-/// threads stay.
+/// threads stay. Changes nothing, and returns an empty change, if that would take a right to go before others
+/// that the user lacks.
 [[nodiscard]] ScopedChange SetProcessNiceness(int niceness);
 
 /// Binds the calling thread to some processors.
 [[nodiscard]] ScopedChange SetThreadAffinity(std::uint64_t processors);
 
 /// Puts the calling thread before (above 0) or behind the others of the process. 15 and -15 are the limits.
+/// For lack of a right it does as SetProcessNiceness.
 [[nodiscard]] ScopedChange SetThreadPriority(int priority);
 
 /// Lets the calling thread run as the process does, whatever was set for the thread.

@@ -28,6 +28,9 @@ public:
             undo_();
     }
 
+    /// Whether there is a change to take back.
+    explicit operator bool() const noexcept { return static_cast<bool>(undo_); }
+
 private:
     std::function<void()> undo_;
 };

@@ -45,18 +45,39 @@ std::optional<std::string> TakeArgument(std::string_view& line)
     }
 }
 
-/// What the child does before it becomes the program. Other threads may have held any lock at the fork, so
-/// it only makes system calls. It returns if one of them fails.
-void Become(char* const* arguments, const char* folder, int group, pid_t parent)
+/// Why a child couldn't become its program.
+struct Failure
 {
+    int code;
+    bool isOfFolder = false;
+};
+
+[[noreturn]] void Fail(const Command& command, const Failure& failure)
+{
+    // Where the folder of a program is missing, the program is.
+    const bool isOfFolder =
+        failure.isOfFolder && command.folder != boost::filesystem::path(command.program).parent_path();
+    ORVAN_RAISE(diag::OsError, "process creation failed",
+                diag::MakeNameInfo(isOfFolder ? command.folder.string() : command.program),
+                diag::MakeErrorCodeInfo(failure.code));
+}
+
+/// What the child does before it becomes the program. Other threads may have held any lock at the fork, so it
+/// only makes system calls. It returns if one of them fails.
+Failure Become(char* const* arguments, const Command& command, pid_t parent)
+{
+    const auto failure = [](bool isOfFolder = false) { return Failure{errno, isOfFolder}; };
+
     if (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0)
-        return;
+        return failure();
     if (::getppid() != parent) // which ended before it could be watched
         ::_exit(1);
-    if (group >= 0 && ::setpgid(0, group) != 0)
-        return;
-    if (*folder && ::chdir(folder) != 0)
-        return;
+    if (command.group >= 0 && ::setpgid(0, command.group) != 0)
+        return failure();
+    if (!command.endsWithThread && ::prctl(PR_SET_PDEATHSIG, 0) != 0)
+        return failure();
+    if (!command.folder.empty() && ::chdir(command.folder.c_str()) != 0)
+        return failure(true);
 
     // The program starts like any other, whatever this process does with its signals.
     sigset_t none;
@@ -64,12 +85,13 @@ void Become(char* const* arguments, const char* folder, int group, pid_t parent)
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
     ::signal(SIGPIPE, SIG_DFL);
 
-    const int empty = ::open("/dev/null", O_RDONLY | O_CLOEXEC);
-    if (empty == -1 || ::dup2(empty, STDIN_FILENO) == -1)
-        return;
+    const int input = command.input != -1 ? command.input : ::open("/dev/null", O_RDONLY | O_CLOEXEC);
+    if (input == -1 || ::dup2(input, STDIN_FILENO) == -1 || ::fcntl(STDIN_FILENO, F_SETFD, 0) == -1)
+        return failure();
     // Libraries open files and sockets that would otherwise stay open for as long as the child runs.
     ::close_range(3, ~0u, CLOSE_RANGE_CLOEXEC);
     ::execvp(*arguments, arguments);
+    return failure();
 }
 
 /// The status that the child ended with, or nothing, with the reason in `errno`.
@@ -92,57 +114,55 @@ std::string CoerceArgument(std::string_view text)
     return std::string(text);
 }
 
-int StartChild(const Command& command, int group)
+int StartChild(const Command& command)
 {
     std::vector<char*> arguments{const_cast<char*>(command.program.c_str())};
     for (const std::string& argument : command.arguments)
         arguments.push_back(const_cast<char*>(argument.c_str()));
     arguments.push_back(nullptr);
 
+    const ScopedChange asProcess = SuspendThreadSettings();
     int ends[2];
     if (::pipe2(ends, O_CLOEXEC) != 0)
-        return -errno;
+        Fail(command, {errno});
     const FileDescriptor reader(ends[0]);
     FileDescriptor writer(ends[1]);
 
     const pid_t parent = ::getpid();
     const pid_t child = ::fork();
     if (child == -1)
-        return -errno;
+        Fail(command, {errno});
     if (child == 0)
     {
-        Become(arguments.data(), command.folder.c_str(), group, parent);
-        const int error = errno;
-        [[maybe_unused]] const ssize_t written = ::write(writer.Get(), &error, sizeof error);
+        const Failure failure = Become(arguments.data(), command, parent);
+        [[maybe_unused]] const ssize_t written = ::write(writer.Get(), &failure, sizeof failure);
         ::_exit(127);
     }
 
     // The pipe ends without a word when the program takes over.
     writer.Close();
-    int error;
+    Failure failure;
     ssize_t size;
     do
-        size = ::read(reader.Get(), &error, sizeof error);
+        size = ::read(reader.Get(), &failure, sizeof failure);
     while (size == -1 && errno == EINTR);
-    if (size != sizeof error)
-        return child;
-    WaitFor(child);
-    return -error;
+    if (size == sizeof failure)
+    {
+        WaitFor(child);
+        Fail(command, failure);
+    }
+    return child;
 }
 
 std::int32_t Spawn(std::string_view commandLine)
 {
     const std::string checked = CoerceArgument(commandLine);
     std::string_view rest = checked;
-    Command command{TakeArgument(rest).value_or(""), {}, {}};
+    Command command{TakeArgument(rest).value_or(""), {}};
     while (std::optional<std::string> argument = TakeArgument(rest))
         command.arguments.push_back(std::move(*argument));
 
-    const ScopedChange asProcess = SuspendThreadSettings();
-    const int child = StartChild(command, -1);
-    if (child < 0)
-        ORVAN_RAISE(diag::OsError, "process creation failed", diag::MakeErrorCodeInfo(-child));
-    const std::optional<int> status = WaitFor(child);
+    const std::optional<int> status = WaitFor(StartChild(command));
     if (!status)
         ORVAN_RAISE(diag::OsError, "process wait failed", diag::MakeErrorCodeInfo(errno));
     return WIFEXITED(*status) ? WEXITSTATUS(*status) : 128 + WTERMSIG(*status);

@@ -17,18 +17,22 @@ struct Command
     std::string program;
     std::vector<std::string> arguments;
     /// Where it runs; if empty, where this process does.
-    boost::filesystem::path folder;
+    boost::filesystem::path folder = {};
+    /// The process group that it joins: that of a child, one that it leads itself (0), or ours (-1).
+    int group = -1;
+    /// The open file that it reads from; if -1, it has no input.
+    int input = -1;
+    /// Whether it is killed when the calling thread ends, however that happens.
+    bool endsWithThread = true;
 };
 
 /// A text as an argument of a program. Raises diag::CastError for one that no program can receive.
 std::string CoerceArgument(std::string_view text);
 
-/// Starts a program and returns its process id, or the negated `errno` of what went wrong.
-///
-/// The child has our environment and our output streams, no input, and none of our other files. The system
-/// kills it when the calling thread ends, however that happens. It joins a process group: that of the given
-/// child, one that it leads itself (0), or ours (-1).
-int StartChild(const Command& command, int group);
+/// Starts a program and returns its process id. It has our environment and our output streams, but none of
+/// our other files. Raises diag::OsError "process creation failed" with the name of the program or the folder
+/// at fault.
+int StartChild(const Command& command);
 
 /// Runs a command line to its end and returns the exit code of the program, or 128 and the number of the
 /// signal that ended it.

@@ -12,6 +12,8 @@
 namespace orvan::rt::exec
 {
 
+namespace log = diag::log;
+
 namespace
 {
 
@@ -42,13 +44,19 @@ bits::os::ScopedChange OpenConsole(const TagTree& settings)
 class ProcessControllerImpl : public ProcessController
 {
 public:
-    explicit ProcessControllerImpl(const TagTree& configuration)
+    ProcessControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
         if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
             affinity_ = bits::os::SetProcessAffinity(FetchProcessorMask(*processors));
         if (const TagTree* const name = Find(configuration, "PriorityClass"))
+        {
             priority_ = bits::os::SetProcessNiceness(
                 CoerceName(Text(*name), kNicenessOfClasses, "priority class coercion failed"));
+            if (!priority_)
+                log::Write(logger, log::Severity::Warning,
+                           "Process priority is not raised, for lack of permission (PriorityClass={}).",
+                           Text(*name));
+        }
         if (const TagTree* const duration = Find(configuration, "SystemTimerResolution"))
             CheckTimerResolution(*duration);
         if (const TagTree* const settings = Find(configuration, "Console"))
@@ -69,9 +77,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<ProcessController> CreateProcessController(const TagTree& configuration)
+std::unique_ptr<ProcessController> CreateProcessController(const TagTree& configuration,
+                                                           const std::unique_ptr<log::Logger>& logger)
 {
-    return std::make_unique<ProcessControllerImpl>(configuration);
+    return std::make_unique<ProcessControllerImpl>(configuration, logger);
 }
 
 } // namespace orvan::rt::exec

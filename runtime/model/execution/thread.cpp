@@ -10,6 +10,8 @@
 namespace orvan::rt::exec
 {
 
+namespace log = diag::log;
+
 namespace
 {
 
@@ -21,7 +23,7 @@ constexpr NamedValue<int> kPriorities[] = {
 class ThreadControllerImpl : public ThreadController
 {
 public:
-    explicit ThreadControllerImpl(const TagTree& configuration)
+    ThreadControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
         if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
             affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(*processors));
@@ -29,8 +31,14 @@ public:
             ORVAN_RAISE(diag::OsError, "thread ideal processor setting failed",
                         diag::MakeErrorCodeInfo(EINVAL));
         if (const TagTree* const name = Find(configuration, "Priority"))
+        {
             priority_ =
                 bits::os::SetThreadPriority(CoerceName(Text(*name), kPriorities, "priority coercion failed"));
+            if (!priority_)
+                log::Write(logger, log::Severity::Warning,
+                           "Thread priority is not raised, for lack of permission (Priority={}).",
+                           Text(*name));
+        }
     }
 
 private:
@@ -40,9 +48,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<ThreadController> CreateThreadController(const TagTree& configuration)
+std::unique_ptr<ThreadController> CreateThreadController(const TagTree& configuration,
+                                                         const std::unique_ptr<log::Logger>& logger)
 {
-    return std::make_unique<ThreadControllerImpl>(configuration);
+    return std::make_unique<ThreadControllerImpl>(configuration, logger);
 }
 
 } // namespace orvan::rt::exec

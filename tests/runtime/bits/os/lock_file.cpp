@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <csignal>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -33,6 +34,27 @@ TEST(LockFile, IsHeldOnceAndThenGone)
     lock.reset();
     EXPECT_FALSE(boost::filesystem::exists(path));
     EXPECT_TRUE(LockFile::TryHold(path));
+}
+
+TEST(LockFile, IsTakenOverFromAnotherUser)
+{
+    if (::geteuid() != 0)
+        GTEST_SKIP() << "only root can turn into somebody else";
+    const testing::TemporaryFolder folder;
+    ASSERT_EQ(::chmod(folder.Path().c_str(), 01777), 0);
+    const pid_t crashing = ::fork();
+    if (crashing == 0)
+    {
+        ::umask(077);
+        const auto lock = LockFile::TryHold(folder / "lock");
+        ::raise(SIGKILL);
+    }
+    ::waitpid(crashing, nullptr, 0);
+
+    ASSERT_EQ(::seteuid(65534), 0);
+    for (int attempt = 0; attempt < 2; ++attempt)
+        EXPECT_TRUE(LockFile::TryHold(folder / "lock"));
+    ASSERT_EQ(::seteuid(0), 0);
 }
 
 TEST(LockFile, LeavesOtherFilesAlone)

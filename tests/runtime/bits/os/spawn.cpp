@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+#include <csignal>
+
 namespace orvan::rt::bits::os
 {
 
@@ -33,6 +35,13 @@ TEST(Spawn, SplitsTheCommandLineWithoutAShell)
     }
 }
 
+TEST(Spawn, GivesTheProgramItsSignalsBack)
+{
+    const auto old = std::signal(SIGPIPE, SIG_IGN);
+    EXPECT_EQ(Spawn("sh -c \"kill -PIPE $$\""), 128 + SIGPIPE);
+    std::signal(SIGPIPE, old);
+}
+
 TEST(Spawn, TellsHowTheProgramEnded)
 {
     EXPECT_EQ(Spawn("sh -c \"exit 3\""), 3);
@@ -40,9 +49,9 @@ TEST(Spawn, TellsHowTheProgramEnded)
     EXPECT_EQ(Spawn("sh -c \"read line\""), 1) << "there is no input to wait for";
 
     EXPECT_EQ(testing::FailureOf<diag::OsError>([] { Spawn("/no/program x"); }),
-              "process creation failed: No such file or directory");
+              "process creation failed: /no/program: No such file or directory");
     EXPECT_EQ(testing::FailureOf<diag::OsError>([] { Spawn("  "); }),
-              "process creation failed: No such file or directory");
+              "process creation failed: : No such file or directory");
     EXPECT_EQ(testing::FailureOf<diag::CastError>([] { Spawn("true \xff"); }),
               "argument coercion failed: true \xff");
 }

@@ -91,7 +91,13 @@ TEST_F(HostTest, APeerThatLeavesTheGroupEndsAllTheSame)
 
 TEST_F(HostTest, PeersEndWhenThisProcessIsKilled)
 {
-    const TagTree configuration = Peer("exec 9>\"$1\"\n echo up >&9\n exec sleep 1000");
+    const TagTree configuration = Peer(R"(
+exec 9>"$1"
+trap '' TERM
+kill 0 # and with it whoever guards the group
+sleep 1000 &
+echo up >&9
+exec setsid sleep 1000)");
     const pid_t host = ::fork();
     if (host == 0)
     {
@@ -126,7 +132,7 @@ TEST_F(HostTest, AFailedStartEndsThePeersBefore)
         {"Args", "path resolution failed: Exe"},
         {"Exe='/no/program'", "process creation failed: /no/program: No such file or directory"},
         {"Exe='/bin/true', Cwd='/no/folder'",
-         "process creation failed: /bin/true: No such file or directory"},
+         "process creation failed: /no/folder: No such file or directory"},
         {"Exe='/bin/true', Args{''='\xff'}", "argument coercion failed: \xff"},
     };
 

@@ -3,6 +3,7 @@
 #include "runtime/model/execution/executor.hpp"
 #include "runtime/model/execution/thread.hpp"
 #include "tests/support/failure.hpp"
+#include "tests/support/log_capture.hpp"
 #include "tests/support/tree.hpp"
 
 #include <gtest/gtest.h>
@@ -213,6 +214,29 @@ TEST(ProcessController, ShiftsThePrioritiesOfAllThreads)
                      std::printf("%d %d", GetNiceness() - before, GetNiceness(bystander.Id()) - before);
                  });
     EXPECT_EQ(output, "6 4");
+}
+
+TEST(ProcessController, RaisesNoPriorityWithoutPermission)
+{
+    const std::string output =
+        OutputOf(false,
+                 []
+                 {
+                     [[maybe_unused]] const int niceness = ::nice(10);
+                     [[maybe_unused]] const int user = ::setuid(65534);
+                     testing::LogCapture log;
+                     const auto logger = log.Controller().CreateLogger("Test", "");
+                     const int before = GetNiceness();
+                     const auto process = CreateProcessController(Tree("PriorityClass=High"), logger);
+                     const auto thread = CreateThreadController(Tree("Priority=Highest"), logger);
+                     std::printf("%d", GetNiceness() - before);
+                     for (const std::string& record : log.Take())
+                         std::printf(", %s", record.c_str());
+                 });
+    EXPECT_EQ(output,
+              "0, "
+              "WARN Test: Process priority is not raised, for lack of permission (PriorityClass=High)., "
+              "WARN Test: Thread priority is not raised, for lack of permission (Priority=Highest).");
 }
 
 TEST(ProcessController, AttachesTheTerminal)
