@@ -2,6 +2,7 @@
 
 #include "runtime/bits/os/file_descriptor.hpp"
 #include "runtime/bits/os/program.hpp"
+#include "runtime/bits/os/scoped_change.hpp"
 #include "runtime/bits/os/spawn.hpp"
 #include "tests/support/temporary_folder.hpp"
 
@@ -9,6 +10,7 @@
 
 #include <csignal>
 #include <cstdio>
+#include <memory>
 #include <string>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -32,24 +34,24 @@ public:
     {
         int ends[2];
         EXPECT_EQ(::pipe(ends), 0);
-        output_ = ::fdopen(ends[0], "r");
+        output_.reset(::fdopen(ends[0], "r"));
         const rt::bits::os::FileDescriptor writer(ends[1]);
         const rt::bits::os::FileDescriptor errors(::dup(STDERR_FILENO));
+        const rt::bits::os::ScopedChange redirection([&] { ::dup2(errors.Get(), STDERR_FILENO); });
         ::dup2(writer.Get(), STDERR_FILENO);
         const std::string temporary = "TMP=" + folder.Path().string();
         id_ = rt::bits::os::StartChild(
             {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path(), 0});
-        ::dup2(errors.Get(), STDERR_FILENO);
     }
 
-    ~Runner() { std::fclose(output_); }
+    void StopReading() { output_.reset(); }
 
     /// The lines up to one with the text, or else to the end of the process and all its children.
     std::vector<std::string> ReadUntil(std::string_view text)
     {
         std::vector<std::string> lines;
         std::string line;
-        for (int character; (character = std::fgetc(output_)) != EOF;)
+        for (int character; (character = std::fgetc(output_.get())) != EOF;)
         {
             if (character != '\n')
             {
@@ -76,7 +78,7 @@ public:
     }
 
 private:
-    std::FILE* output_ = nullptr;
+    std::unique_ptr<std::FILE, int (*)(std::FILE*)> output_{nullptr, &std::fclose};
     int id_ = -1;
 };
 

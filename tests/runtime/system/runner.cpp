@@ -8,6 +8,7 @@
 #include "tests/support/opencl_cache.hpp"
 #include "tests/support/temporary_folder.hpp"
 #include "tests/support/tree.hpp"
+#include "tests/support/wait.hpp"
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
@@ -49,6 +50,7 @@ protected:
         TagTree configuration = SeekDocument(SampleFolder() / "configuration.yaml");
         MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Exe"), "/bin/sleep");
         MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Args.Time"), 1000);
+        MergeAssign(configuration, Query("Runtime.System.PollingPeriod.Hours"), 1); // no signal waits for it
         MergeAssign(configuration, Query("Runtime.Communication.Tcp.Gateway.Acceptor.Port"), 0);
         SaveDocument(folder_ / "configuration.yaml", configuration);
         boost::filesystem::copy_file(SampleFolder() / "bootstrap.yaml", folder_ / "bootstrap.yaml");
@@ -97,6 +99,16 @@ TEST_F(RunnerTest, LeavesNothingThatHoldsWhenItIsKilled)
         runner.ReadAll();
         EXPECT_EQ(runner.Wait(), -SIGKILL);
     }
+}
+
+TEST_F(RunnerTest, OutlivesTheReaderOfItsLog)
+{
+    Runner runner(folder_);
+    runner.ReadUntil("Bootstraping System.");
+    runner.StopReading();
+    EXPECT_TRUE(testing::WaitUntil([&] { return CountFiles() == 3; })) << "no lock file, later in the start";
+    runner.Signal(SIGTERM);
+    EXPECT_EQ(runner.Wait(), 0);
 }
 
 TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
