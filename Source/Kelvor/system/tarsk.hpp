@@ -98,6 +98,10 @@ class UKelvorTarskBase : public UObject
 public:
     static const UClass& StaticClass();
 
+    /// Binds a framework object: the first step of every subclass's own `Setup`. Raises ValueError "base
+    /// object is already initialized", and "Tarsk system object is invalid" for none or a dead one.
+    void Setup(UKelvorTarsk* tarsk);
+
     /// Raises RuntimeError "Tarsk system object is invalid" when no live one is bound.
     UKelvorTarsk& GetTarsk() const;
 
@@ -126,13 +130,10 @@ protected:
     /// Whether the framework must not go before this object is released. Documents outlive it.
     virtual bool UsesFramework() const { return true; }
 
-    /// Binds a framework object: the first step of every subclass's own `Setup`.
-    void Setup(UKelvorTarsk* tarsk);
-
-private:
-    /// What scripts get for GetTarsk: null without a live one.
+    /// The bound framework object, or null without a live one. This is what scripts get for GetTarsk.
     UKelvorTarsk* FindTarsk() const;
 
+private:
     UKelvorTarsk* tarsk_ = nullptr;
 };
 

@@ -5,7 +5,9 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <mutex>
 #include <new>
+#include <unordered_map>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
@@ -84,6 +86,41 @@ private:
     Words words_;
 };
 
+/// The children that somebody watches. Trees may end on any thread.
+struct WatchedChildren
+{
+    using Ends = std::unordered_map<const void*, std::shared_ptr<std::atomic<bool>>>;
+
+    std::mutex mutex;
+    Ends ends;
+
+    static WatchedChildren& Get()
+    {
+        // Never destroyed, as trees of static lifetime may end after any other static.
+        static WatchedChildren& watched = *new WatchedChildren();
+        return watched;
+    }
+};
+
+std::shared_ptr<const std::atomic<bool>> Watch(const void* child)
+{
+    WatchedChildren& watched = WatchedChildren::Get();
+    const std::lock_guard lock(watched.mutex);
+    auto& isGone = watched.ends[child];
+    if (!isGone)
+        isGone = std::make_shared<std::atomic<bool>>(false);
+    return isGone;
+}
+
+void AnnounceEnd(const void* child) noexcept
+{
+    WatchedChildren& watched = WatchedChildren::Get();
+    const std::lock_guard lock(watched.mutex);
+    const auto end = watched.ends.find(child);
+    *end->second = true;
+    watched.ends.erase(end);
+}
+
 } // namespace
 
 /// A child, linked into the chain of its bucket. The newest stands first in each chain, and so do the newest
@@ -92,7 +129,14 @@ template <typename Payload>
 struct BasicTagTree<Payload>::Record : Tagged
 {
     Record* next;
-    std::size_t position;
+    std::size_t position : 63;
+    std::size_t isWatched : 1 = false;
+
+    ~Record()
+    {
+        if (isWatched)
+            AnnounceEnd(this);
+    }
 };
 
 /// The children in order and by tag, in one block that grows with them. Up to a few children share one chain;
@@ -338,6 +382,17 @@ auto BasicTagTree<Payload>::Emplace(std::size_t position, TagKey tag, BasicTagTr
     record->next = bucket;
     bucket = record;
     return *record;
+}
+
+template <typename Payload>
+auto BasicTagTree<Payload>::WatchEnd(BasicTagTree& child) -> std::shared_ptr<const std::atomic<bool>>
+{
+    static_assert(sizeof(Tagged) == sizeof(Tagged::tag) + sizeof(Tagged::tree));
+    std::byte* const place = reinterpret_cast<std::byte*>(&child) - sizeof(Tagged::tag);
+    Record& record = static_cast<Record&>(*reinterpret_cast<Tagged*>(place));
+    std::shared_ptr<const std::atomic<bool>> isGone = Watch(&record);
+    record.isWatched = true;
+    return isGone;
 }
 
 template <typename Payload>

@@ -3,9 +3,11 @@
 #include "runtime/bits/container/array/array.hpp"
 #include "runtime/bits/container/string/const_string.hpp"
 
+#include <atomic>
 #include <cstddef>
 #include <cstdint>
 #include <iterator>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <type_traits>
@@ -115,6 +117,10 @@ public:
 
     /// Inserts a child that takes the given position.
     Tagged& Emplace(std::size_t position, TagKey tag, BasicTagTree tree = {});
+
+    /// Whether a child has gone, erased or destroyed with what it was in, for those that may outlive it. New
+    /// content doesn't end a node. Costs nothing on others. The tree must be a child, not a root.
+    static std::shared_ptr<const std::atomic<bool>> WatchEnd(BasicTagTree& child);
 
     /// Removes a child of this node.
     void Erase(Tagged& child) noexcept;

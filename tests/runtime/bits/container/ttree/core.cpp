@@ -154,4 +154,25 @@ TEST(TagTree, SharesTheCharactersOfOwnedTags)
     EXPECT_EQ(viewed.tag, owned);
 }
 
+TEST(TagTree, TellsWhoWatchesOfAnEnd)
+{
+    TagTree tree = Tree("a{b, c}, d");
+    TagTree& a = tree.FindUnique("a")->tree;
+    const auto aIsGone = TagTree::WatchEnd(a);
+    const auto bIsGone = TagTree::WatchEnd(a.FindUnique("b")->tree);
+    const auto cIsGone = TagTree::WatchEnd(a.FindUnique("c")->tree);
+    EXPECT_EQ(TagTree::WatchEnd(a), aIsGone);
+
+    TagTree moved = std::move(tree);
+    tree.Append("a");
+    a.Erase(*a.FindUnique("b"));
+    EXPECT_TRUE(*bIsGone);
+    EXPECT_FALSE(*aIsGone || *cIsGone);
+    a = TagTree();
+    EXPECT_TRUE(*cIsGone);
+    EXPECT_FALSE(*aIsGone);
+    moved = TagTree();
+    EXPECT_TRUE(*aIsGone);
+}
+
 } // namespace orvan::rt::bits::ttree
