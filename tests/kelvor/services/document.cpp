@@ -171,7 +171,7 @@ TEST_F(DocumentTest, ReferencesShareScriptsDocumentsButNotTheModules)
 
 TEST_F(DocumentTest, SavesAndLoadsAllFormats)
 {
-    auto* const document = Make("document{a{b=1}, c=text}");
+    auto* const document = Make("document{c=text, a{b=1}}");
     for (const char* const type : {"tbn", "tba", "tyn", "txn", "tjn"})
     {
         TArray<std::uint8_t> bytes;
