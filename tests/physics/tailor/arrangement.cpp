@@ -5,6 +5,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 /// A slanted plane.
 Vector3 Hang(const Vector2& point)
 {
@@ -79,5 +82,7 @@ TEST(Arrangement, LeavesWhatHasNoPlace)
                   [&] { ArrangePatterns(arranged.sketch, garment, arranged.sketch, arranged.garment); }),
               "path resolution failed: Components.*[1]");
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 constexpr float kHalf = std::numbers::sqrt2_v<float> / 2;
 constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
 
@@ -115,5 +118,7 @@ TEST(Bending, PlacesAComponentByItsTransformations)
     MergeAssign(component, kReferenceFrame, Matrix34{});
     EXPECT_TRUE(std::isfinite(GetPlacementFrame(component).columns[0].x));
 }
+
+} // namespace
 
 } // namespace orvan::physics

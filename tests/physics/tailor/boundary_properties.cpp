@@ -7,6 +7,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 void SetProperties(TagTree& component, const char* properties)
 {
     Merge(component, kVisualProperties, Tree(properties), Combiner::ReplaceRoot);
@@ -67,5 +70,7 @@ TEST(BoundaryProperties, AddWhatVerticesOnCutsHave)
         EXPECT_THROW(ApplyBoundaryProperties(wrong, 0.01f), rt::diag::LookupError);
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics

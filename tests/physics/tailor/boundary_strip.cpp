@@ -8,6 +8,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 
@@ -107,5 +110,7 @@ TEST(BoundaryStrip, ClosesTheEndsOfChainsOnly)
     for (const int wrong : {-1, std::numeric_limits<int>::max() / 2})
         EXPECT_THROW(MakeBoundaryTriangles(std::vector<Edge>{{0, wrong}}, 3), rt::diag::LookupError);
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 /// The vertices along each chain and ring of an outline: "0-1-2 5-6-7-5".
 std::string DescribeChains(const TagTree& component)
 {
@@ -103,5 +106,7 @@ TEST(BoundaryTopology, GoesAroundCuts)
     EXPECT_EQ(FailureOf<NavigationError>([&] { MakeBoundaryTopology(garment); }),
               "path resolution failed: Paths.*[0].Indices");
 }
+
+} // namespace
 
 } // namespace orvan::physics

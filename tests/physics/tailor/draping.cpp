@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 constexpr float kFlat = std::numbers::pi_v<float>;
 
 /// A row of three squares with the vertices 0 to 3 and 4 to 7. Its sides are 9 units long for the simulation;
@@ -140,5 +143,7 @@ TEST(Draping, RefusesVerticesThatAreNotThere)
     TagTree changes;
     EXPECT_THROW(ApplyDrapingStage(garment, 0, changes), rt::diag::LookupError);
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -5,6 +5,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 constexpr float kDiagonal = std::numbers::sqrt2_v<float>;
 
 TagTree MakeElastic(int pattern, const char* ratio, std::initializer_list<int> indices)
@@ -74,5 +77,7 @@ TEST(EdgesLengths, AreShortenedUntilTheyMakeATriangle)
     const float shortened = (3 * kDiagonal + 2 + 2) / 2 * 0.75f;
     EXPECT_THAT(Fetch(garment, kEdgesLengths), ElementsAre(2, 2, shortened, shortened, 2, 2));
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 TEST(Fasteners, AreClosedAsFarAsTheyAreFastened)
 {
     // The second pattern's vertices are the garment's 1, 12, 13 and so on.
@@ -70,5 +73,7 @@ TEST(Fasteners, RefuseWhatIsNoFastener)
                     ::testing::StartsWith(failure));
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics

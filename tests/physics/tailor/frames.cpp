@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 TagTree MakeFramedPattern(const Matrix23& frame, std::initializer_list<Vector2> points = {})
 {
     TagTree pattern;
@@ -106,5 +109,7 @@ TEST(Frames, ComponentsThatWerentMovedStandInFront)
         EXPECT_EQ(GetArrangementFrame(component), (Matrix34{{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {1, 2, 18}}}));
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 using Points = Array<Vector2, PositionsTag>;
 
 TagTree MakeSquareSketch(float size)
@@ -101,5 +104,7 @@ TEST(Grading, IsDefinedForAnyOutline)
                      std::logic_error);
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics

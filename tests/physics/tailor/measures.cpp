@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 TagTree MakeSeam(std::initializer_list<std::initializer_list<int>> lines)
 {
     TagTree seam;
@@ -64,5 +67,7 @@ TEST(Measures, CountTheRelationsOfVertices)
         EXPECT_EQ(GetGarmentTopologyComplexity(mesh, TagTree()).Size(), 2u);
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -5,6 +5,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 using Shape = sda::Vector<4, int>;
 
 TagTree MakePath(int pattern, std::initializer_list<int> indices)
@@ -120,5 +123,7 @@ TEST(Pleats, RegionsAreTheirVertices)
     EXPECT_THAT(GetPhysicsRegionsVertices(garment, "stiff"), ElementsAre(3, 4, 5));
     EXPECT_THAT(GetPhysicsRegionsVertices(garment, "soft"), ElementsAre());
 }
+
+} // namespace
 
 } // namespace orvan::physics

@@ -10,6 +10,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 const std::string kHeader =
     "<?xml version=\"1.0\" standalone=\"no\"?>\n"
     "<!DOCTYPE svg PUBLIC \"-//W3C//DTD SVG 1.1//EN\" \"http://www.w3.org/Graphics/SVG/1.1/DTD/svg11.dtd\">\n"
@@ -150,5 +153,7 @@ TEST(SvgDiagnostics, RefuseWhatCantBeDrawn)
     const testing::FullDisk fullDisk(0);
     EXPECT_THROW(SaveSketchDiagnostics(MakeSketch({{0, 0}}), {}, path), std::ios_base::failure);
 }
+
+} // namespace
 
 } // namespace orvan::physics

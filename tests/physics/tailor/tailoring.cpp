@@ -5,6 +5,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 TEST(Tailoring, BuildsAGarmentOnce)
 {
     TagTree garment;
@@ -49,5 +52,7 @@ TEST(Tailoring, LeadsTrianglesThroughTheWeldingMapping)
     MergeAssign(mesh, kWeldingMapping, {0, 1, 2});
     EXPECT_THROW(MakeWeldedIndices(mesh), rt::diag::LookupError);
 }
+
+} // namespace
 
 } // namespace orvan::physics

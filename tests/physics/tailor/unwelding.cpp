@@ -6,6 +6,9 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
 TEST(Unwelding, MovesASubtreeUnlessItsTargetIsThere)
 {
     constexpr std::pair<const char*, const char*> kCases[] = {
@@ -106,5 +109,7 @@ TEST(Unwelding, RefusesVerticesThatAreNotThere)
         EXPECT_THROW(UnweldComponents(component), rt::diag::LookupError);
     }
 }
+
+} // namespace
 
 } // namespace orvan::physics
