@@ -176,7 +176,7 @@ void RouterService::GiveUpOldest()
         const auto oldest = aggregations_.begin();
         log::Write(logger_, log::Severity::Warning, "Replies to nested messages are missing (Channel={}).",
                    oldest->first);
-        Fail(oldest->second, "Nested messages have not been answered for too long.");
+        Fail(oldest->second, "Nested messages were given up, as too much waited for replies.");
         Finish(oldest);
     }
 }

@@ -8,6 +8,7 @@
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/callable_task.hpp"
 
+#include <cassert>
 #include <deque>
 #include <map>
 #include <unordered_map>
@@ -275,6 +276,7 @@ public:
 
     void BindAsync(const const_string& slot, Call call, Handler completion) override
     {
+        assert(call);
         const auto binding = std::make_shared<const AsyncBinding>(
             const_string::Copy(slot), std::make_shared<const Call>(std::move(call)), std::move(completion));
         Bind(slot, [this, &executor = Fetch<exec::Executor>(objects_), binding](TagTree request)

@@ -64,8 +64,9 @@ public:
     /// Work on a request, with the components of the thread that it runs on. It may change the request.
     using Call = std::function<void(ObjectTree& objects, TagTree& request)>;
 
-    /// Lets the executor run the call for each request to the slot, and Dispatch the completion after it. The
-    /// sender is told if one of them throws. A slot can't be unbound while a call of it is under way.
+    /// Lets the executor run the call, which mustn't be empty, for each request to the slot, and Dispatch the
+    /// completion after it. The sender is told if one of them throws. A slot can't be unbound while a call of
+    /// it is under way.
     virtual void BindAsync(const const_string& slot, Call call, Handler completion) = 0;
 
     /// Completes the calls that have ended, up to the limit, and never waits for others. Returns

@@ -7,6 +7,7 @@
 #include <boost/asio/post.hpp>
 #include <boost/asio/steady_timer.hpp>
 
+#include <cassert>
 #include <vector>
 
 namespace orvan::rt::exec
@@ -88,6 +89,7 @@ public:
 
     void Schedule(std::chrono::nanoseconds delay, std::function<void()> handler) override
     {
+        assert(handler);
         Appointment appointment(context_, After(delay), std::move(handler));
         if (context_.get_executor().running_in_this_thread())
             appointments_.push_back(std::move(appointment));

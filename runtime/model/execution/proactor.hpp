@@ -21,7 +21,8 @@ namespace orvan::rt::exec
 
 /// The loop on which all sockets and timers of a process complete.
 ///
-/// It has no thread: completions and scheduled handlers run inside Poll, on the thread that calls it.
+/// It has no thread: completions and scheduled handlers run inside Poll, on the thread that calls it. Only
+/// one thread at a time may.
 class Proactor
 {
 public:
@@ -46,7 +47,7 @@ public:
     virtual PollStatus Poll(PollMode mode, std::optional<std::uint32_t> limit = std::nullopt,
                             std::optional<std::chrono::nanoseconds> budget = std::nullopt) = 0;
 
-    /// Calls the handler once, after the delay. Any thread may call it.
+    /// Calls the handler, which mustn't be empty, once after the delay. Any thread may call this.
     ///
     /// What a handler schedules never runs within the same non-blocking poll, so that a peer that refuses
     /// every attempt at once can't keep it from returning.

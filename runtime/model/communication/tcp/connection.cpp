@@ -13,6 +13,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cassert>
 
 namespace orvan::rt::comm::tcp
 {
@@ -101,6 +102,7 @@ SocketAddress Connection::LocalAddress() const
 
 void Connection::Transmit(std::string document)
 {
+    assert(hasOpened_);
     if (hasSentClose_)
         ORVAN_RAISE(diag::LogicError, "connection is already closed");
     Enqueue(Opcode::Binary, std::move(document));

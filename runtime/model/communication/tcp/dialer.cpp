@@ -29,7 +29,8 @@ std::pair<std::string, bool> ReadEither(const TagTree& settings, const char* nam
     const TagTree* const byName = Find(settings, name);
     const TagTree* const byNumber = Find(settings, number);
     if (!byName == !byNumber)
-        ORVAN_RAISE(bits::ttree::NavigationError, "resolver profile is invalid");
+        ORVAN_RAISE(bits::ttree::NavigationError, "resolver profile is invalid",
+                    diag::MakeNameInfo(std::string(name) + " or " + number));
     return {std::string(Text(byName ? *byName : *byNumber)), byNumber};
 }
 

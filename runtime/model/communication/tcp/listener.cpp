@@ -51,18 +51,32 @@ Listener::Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagT
       acceptor_(Fetch<exec::Proactor>(objects).GetContext()),
       pause_(acceptor_.get_executor())
 {
-    const SocketAddress endpoint(asio::ip::make_address(FetchOr<std::string>(settings, "Address", "0.0.0.0")),
-                                 FetchOr<std::uint16_t>(settings, "Port", 12530));
-    acceptor_.open(endpoint.protocol());
-    // Else nothing could listen here for a minute after the process has ended.
-    acceptor_.set_option(asio::socket_base::reuse_address(true));
-    if (endpoint.address().is_v6())
-        acceptor_.set_option(asio::ip::v6_only(true));
-    SetupIoObject(acceptor_, FindOr(settings, "Socket"));
-    acceptor_.bind(endpoint);
-    acceptor_.listen();
+    const auto host = FetchOr<std::string>(settings, "Address", "0.0.0.0");
+    const auto port = FetchOr<std::uint16_t>(settings, "Port", 12530);
+    try
+    {
+        Listen({asio::ip::make_address(host), port}, FindOr(settings, "Socket"));
+    }
+    catch (boost::exception& error)
+    {
+        // The library says what went wrong, but not with what.
+        error << diag::MakeNameInfo(bits::str::CoerceFmt("Acceptor (Address={},Port={})", host, port));
+        throw;
+    }
     log::Write(logger_, log::Severity::Info, "Listening for connections (Endpoint={}).",
                DescribeEndpoint(acceptor_.local_endpoint()));
+}
+
+void Listener::Listen(const SocketAddress& address, const TagTree& socketSettings)
+{
+    acceptor_.open(address.protocol());
+    // Else nothing could listen here for a minute after the process has ended.
+    acceptor_.set_option(asio::socket_base::reuse_address(true));
+    if (address.address().is_v6())
+        acceptor_.set_option(asio::ip::v6_only(true));
+    SetupIoObject(acceptor_, socketSettings);
+    acceptor_.bind(address);
+    acceptor_.listen();
 }
 
 void Listener::Start()

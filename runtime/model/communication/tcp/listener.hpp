@@ -20,6 +20,7 @@ public:
     void Stop();
 
 private:
+    void Listen(const SocketAddress& address, const TagTree& socketSettings);
     boost::asio::awaitable<void> Accept();
     boost::asio::awaitable<void> Serve(Connection::Socket socket, SocketAddress remoteAddress);
 

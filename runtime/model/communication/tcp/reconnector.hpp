@@ -25,7 +25,7 @@ public:
     /// Starts over with the first of so many endpoints and the shortest wait.
     void Reset(std::size_t endpointCount);
 
-    /// The position of the endpoint to try.
+    /// The position of the endpoint to try. It is one of those that Reset was told of.
     std::size_t Endpoint() const { return endpoint_; }
 
     /// Goes on to the next endpoint. The result is how long to wait before it is tried, or nothing when the
