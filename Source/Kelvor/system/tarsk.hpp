@@ -124,7 +124,16 @@ public:
 
     /// Writes to the module's log, at the severity of information.
     template <typename... Arguments>
-    void Log(const orvan::const_string& format, const Arguments&... arguments) const;
+    void Log(const orvan::const_string& format, const Arguments&... arguments) const
+    {
+        WriteLog(orvan::rt::diag::log::Severity::Info, format, arguments...);
+    }
+
+    template <typename... Arguments>
+    void LogDebug(const orvan::const_string& format, const Arguments&... arguments) const
+    {
+        WriteLog(orvan::rt::diag::log::Severity::Debug, format, arguments...);
+    }
 
 protected:
     /// Whether the framework must not go before this object is released. Documents outlive it.
@@ -134,6 +143,10 @@ protected:
     UKelvorTarsk* FindTarsk() const;
 
 private:
+    template <typename... Arguments>
+    void WriteLog(orvan::rt::diag::log::Severity severity, const orvan::const_string& format,
+                  const Arguments&... arguments) const;
+
     UKelvorTarsk* tarsk_ = nullptr;
 };
 
@@ -216,9 +229,9 @@ void Try(const const_string& signature, Body&& body) noexcept
 } // namespace orvan::kelvor
 
 template <typename... Arguments>
-void UKelvorTarskBase::Log(const orvan::const_string& format, const Arguments&... arguments) const
+void UKelvorTarskBase::WriteLog(orvan::rt::diag::log::Severity severity, const orvan::const_string& format,
+                                const Arguments&... arguments) const
 {
-    using orvan::rt::diag::log::Severity;
     auto& logger = Fetch<orvan::rt::diag::log::Logger>(GetObjectTree());
-    logger.Write(Severity::Info, format, {orvan::rt::bits::str::detail::FormatArgument(arguments)...});
+    logger.Write(severity, format, {orvan::rt::bits::str::detail::FormatArgument(arguments)...});
 }

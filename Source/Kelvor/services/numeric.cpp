@@ -1,0 +1,289 @@
+#include "Source/Kelvor/services/numeric.hpp"
+
+#include "engine/object/declare.hpp"
+#include "numeric/geometry/schema.hpp"
+#include "numeric/geometry/serialization/mesh_file.hpp"
+#include "numeric/geometry/topology.hpp"
+#include "runtime/bits/storage/filesystem/path.hpp"
+
+#include <algorithm>
+#include <numeric>
+
+using orvan::TagTree;
+using orvan::kelvor::AreValidGeometries;
+using orvan::kelvor::GeometryView;
+using orvan::kelvor::IsValidGeometry;
+using orvan::kelvor::MakeDocument;
+using orvan::kelvor::Try;
+using orvan::rt::bits::fs::CoercePath;
+namespace geo = orvan::numeric::geometry;
+
+namespace
+{
+
+const FHeader kHeader = {"/Script/Kelvor", "services/numeric_240419"};
+
+geo::MeshFormat ToMeshFormat(EKelvorMeshFormat format)
+{
+    return static_cast<geo::MeshFormat>(static_cast<int>(format) + 1);
+}
+
+FVector ToDouble(const FVector3f& vector)
+{
+    return {vector.x, vector.y, vector.z};
+}
+
+/// A geometry that a segment may meet, with the distance at which it may begin.
+struct Candidate
+{
+    float distance;
+    const UKelvorNumericGeometry* geometry;
+};
+
+std::vector<Candidate> SortByDistance(const TArray<UKelvorNumericGeometry*>& geometries, const FVector& start,
+                                      const FVector& direction)
+{
+    std::vector<Candidate> candidates;
+    for (const UKelvorNumericGeometry* const geometry : geometries)
+    {
+        const FBoxSphereBounds& bounds = geometry->bounds;
+        const FVector nearest =
+            FMath::SphereDistToLine(bounds.origin, static_cast<float>(bounds.sphereRadius), start, direction);
+        const auto distance = static_cast<float>(Length(nearest - start));
+        candidates.push_back({distance == distance ? distance : 0, geometry}); // what is no number goes first
+    }
+    std::ranges::sort(candidates, {}, &Candidate::distance);
+    return candidates;
+}
+
+} // namespace
+
+const UEnum& StaticEnum(EKelvorMeshFormat)
+{
+    static const UEnum type(
+        kHeader, "EKelvorMeshFormat",
+        {{"obj", 0, "Wavefront"}, {"ply", 1, "Stanford"}, {"geo", 2, "Horde"}, {"unknown", 3}});
+    return type;
+}
+
+const UClass& UKelvorNumericService::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorNumericService;
+    static const UClass type =
+        Class<Self, UKelvorTarskBase>(kHeader, "KelvorNumericService", "Kelvor|Numeric")
+            .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
+            .Function("Setup", &Self::Setup, "result, tarsk")
+            .Function("Read", &Self::Read, "result, path, format=unknown, profile=None")
+            .Function("Write", &Self::Write, "result, source, path, format=obj")
+            .Function("Yield", &Self::Yield, "result, geometries, mesh")
+            .Function("Construe", &Self::Construe, "result, geometries")
+            .Function(
+                "LineTrace", &Self::LineTrace,
+                "geometryIndex, primitiveIndex, point, normal, distance, geometries, startPoint, endPoint")
+            .Function("Bounds", &Self::Bounds, "boxSphere, geometries, recalculate=false")
+            .Function("MakeTopologyComplexityFilter", &Self::MakeTopologyComplexityFilter,
+                      "verticesConnectivity, verticesTriangulation, orphanVerticesNum, edgesTriangulation, "
+                      "nonManifoldEdgesNum, boundaryEdgesNum, componentsNum, nonManifoldVerticesNum, "
+                      "degenerateTrianglesNum",
+                      Pure)
+            .Function("GetTopologyComplexity", &Self::GetTopologyComplexity, "mesh, filter");
+    return type;
+}
+
+void UKelvorNumericService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
+{
+    Try(result, this, "void __cdecl UKelvorNumericService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+        [&]
+        {
+            UKelvorTarskBase::Setup(tarsk);
+            Log("Numeric Service setup.");
+        });
+}
+
+UKelvorDocument* UKelvorNumericService::Read(EKelvorResult& result, const FString& path,
+                                             EKelvorMeshFormat format,
+                                             UKelvorDocumentReference* profile) const
+{
+    return Try(result, this,
+               "class UKelvorDocument *__cdecl UKelvorNumericService::Read(enum EKelvorResult &,const class "
+               "FString &,enum EKelvorMeshFormat,class UKelvorDocumentReference *) const",
+               [&]
+               {
+                   LogDebug("Reading Mesh file (Path={}).", path);
+                   const TagTree options =
+                       profile ? UKelvorDocumentReference::Dereference(profile) : TagTree();
+                   TagTree mesh = geo::Load(CoercePath(ToConstString(path)), ToMeshFormat(format), options);
+                   return MakeDocument(GetTarsk(), std::move(mesh));
+               });
+}
+
+void UKelvorNumericService::Write(EKelvorResult& result, UKelvorDocumentReference* source,
+                                  const FString& path, EKelvorMeshFormat format) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorNumericService::Write(enum EKelvorResult &,class UKelvorDocumentReference "
+        "*,const class FString &,enum EKelvorMeshFormat) const",
+        [&]
+        {
+            LogDebug("Writing Mesh file (Path={}, Format={}).", path, static_cast<int>(format));
+            geo::Save(CoercePath(ToConstString(path)), UKelvorDocumentReference::Dereference(source),
+                      ToMeshFormat(format));
+        });
+}
+
+void UKelvorNumericService::Yield(EKelvorResult& result, TArray<UKelvorNumericGeometry*>& geometries,
+                                  UKelvorDocumentReference* mesh) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorNumericService::Yield(enum EKelvorResult &,class TArray<class "
+        "UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &,class UKelvorDocumentReference *) "
+        "const",
+        [&]
+        {
+            geometries.clear();
+            UKelvorTarsk& tarsk = GetTarsk();
+            orvan::kelvor::YieldGeometries(UKelvorDocumentReference::Dereference(mesh), geometries, &tarsk);
+            if (geometries.size() == 1)
+                LogDebug("Mesh Geometry created (VerticesNum={}, TrianglesNum={}).",
+                         geometries[0]->vertices.size(), geometries[0]->triangles.size() / 3);
+            else
+                LogDebug("Mesh Geometry created (ComponentsNum={}).", geometries.size());
+        });
+}
+
+UKelvorDocument* UKelvorNumericService::Construe(EKelvorResult& result,
+                                                 const TArray<UKelvorNumericGeometry*>& geometries) const
+{
+    return Try(result, this,
+               "class UKelvorDocument *__cdecl UKelvorNumericService::Construe(enum EKelvorResult &,const "
+               "class TArray<class UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &) const",
+               [&]
+               {
+                   TagTree mesh;
+                   for (const UKelvorNumericGeometry* const geometry : geometries)
+                   {
+                       if (!IsValidGeometry(geometry))
+                           continue;
+                       TagTree component = orvan::kelvor::ConstrueGeometry(*geometry);
+                       if (geometries.size() == 1)
+                           mesh = std::move(component);
+                       else
+                           Merge(mesh, geo::kComponents).Append("", std::move(component));
+                   }
+                   return MakeDocument(GetTarsk(), std::move(mesh));
+               });
+}
+
+bool UKelvorNumericService::LineTrace(std::int32_t& geometryIndex, std::int32_t& primitiveIndex,
+                                      FVector& point, FVector& normal, float& distance,
+                                      const TArray<UKelvorNumericGeometry*>& geometries,
+                                      const FVector& startPoint, const FVector& endPoint)
+{
+    const FVector start = startPoint; // which the caller may also take the result in
+    geometryIndex = primitiveIndex = -1;
+    point = endPoint;
+    normal = GetSafeNormal(point - start);
+    distance = static_cast<float>(Length(point - start));
+    if (geometries.empty() || !AreValidGeometries(geometries))
+        return false;
+
+    // Every hit shortens the segment, so that the last one is the nearest.
+    const UKelvorNumericGeometry* hitGeometry = nullptr;
+    for (const Candidate& candidate : SortByDistance(geometries, start, normal))
+    {
+        const FBoxSphereBounds& bounds = candidate.geometry->bounds;
+        if (!FMath::LineBoxIntersection({bounds.origin - bounds.boxExtent, bounds.origin + bounds.boxExtent},
+                                        start, point))
+            continue;
+        const GeometryView view(*candidate.geometry);
+        for (std::size_t index = 0; index < view.triangles.size(); ++index)
+        {
+            const orvan::numeric::Triangle& triangle = view.triangles[index];
+            if (!view.Holds(triangle))
+                continue;
+            const auto hit = FMath::SegmentTriangleIntersection(
+                start, point, ToDouble(view.vertices[triangle.x]), ToDouble(view.vertices[triangle.y]),
+                ToDouble(view.vertices[triangle.z]));
+            if (!hit)
+                continue;
+            hitGeometry = candidate.geometry;
+            primitiveIndex = static_cast<std::int32_t>(index);
+            point = hit->point;
+            normal = hit->normal;
+        }
+    }
+    if (!hitGeometry)
+        return false;
+    distance = static_cast<float>(Length(point - start));
+    geometryIndex =
+        static_cast<std::int32_t>(std::ranges::find(geometries, hitGeometry) - geometries.begin());
+    return true;
+}
+
+bool UKelvorNumericService::Bounds(FBoxSphereBounds& boxSphere,
+                                   const TArray<UKelvorNumericGeometry*>& geometries, bool recalculate)
+{
+    boxSphere = {{0, 0, 0}, {1, 1, 1}, 1};
+    const bool isMeasurable = recalculate ? AreValidGeometries(geometries)
+                                          : std::ranges::all_of(geometries, [](const UObject* geometry)
+                                                                { return IsLive(geometry); });
+    if (geometries.empty() || !isMeasurable)
+        return false;
+    if (recalculate)
+    {
+        for (UKelvorNumericGeometry* const geometry : geometries)
+            geometry->bounds = orvan::kelvor::MeasureBounds(GeometryView(*geometry).vertices);
+    }
+    boxSphere = std::accumulate(geometries.begin() + 1, geometries.end(), geometries[0]->bounds,
+                                [](const FBoxSphereBounds& sum, const UKelvorNumericGeometry* geometry)
+                                { return sum + geometry->bounds; });
+    return true;
+}
+
+UKelvorDocument* UKelvorNumericService::MakeTopologyComplexityFilter(
+    bool verticesConnectivity, bool verticesTriangulation, bool orphanVerticesNum, bool edgesTriangulation,
+    bool nonManifoldEdgesNum, bool boundaryEdgesNum, bool componentsNum, bool nonManifoldVerticesNum,
+    bool degenerateTrianglesNum) const
+{
+    return Try(
+        this,
+        "class UKelvorDocument *__cdecl "
+        "UKelvorNumericService::MakeTopologyComplexityFilter(bool,bool,bool,bool,bool,bool,bool,bool,bool) "
+        "const",
+        [&]
+        {
+            TagTree filter;
+            for (const auto& [isWanted, measure] :
+                 {std::pair(verticesConnectivity, "VerticesConnectivity"),
+                  std::pair(verticesTriangulation, "VerticesTriangulation"),
+                  std::pair(orphanVerticesNum, "OrphanVerticesNum"),
+                  std::pair(edgesTriangulation, "EdgesTriangulation"),
+                  std::pair(nonManifoldEdgesNum, "NonManifoldEdgesNum"),
+                  std::pair(boundaryEdgesNum, "BoundaryEdgesNum"), std::pair(componentsNum, "ComponentsNum"),
+                  std::pair(nonManifoldVerticesNum, "NonManifoldVerticesNum"),
+                  std::pair(degenerateTrianglesNum, "DegenerateTrianglesNum")})
+            {
+                if (isWanted)
+                    filter.Append(measure);
+            }
+            return MakeDocument(GetTarsk(), std::move(filter));
+        },
+        nullptr);
+}
+
+UKelvorDocument* UKelvorNumericService::GetTopologyComplexity(UKelvorDocumentReference* mesh,
+                                                              UKelvorDocumentReference* filter) const
+{
+    return Try(
+        this,
+        "class UKelvorDocument *__cdecl UKelvorNumericService::GetTopologyComplexity(class "
+        "UKelvorDocumentReference *,class UKelvorDocumentReference *) const",
+        [&]
+        {
+            const TagTree& measures = UKelvorDocumentReference::Dereference(filter);
+            return MakeDocument(GetTarsk(), geo::GetTopologyComplexity(
+                                                UKelvorDocumentReference::Dereference(mesh), measures));
+        },
+        nullptr);
+}

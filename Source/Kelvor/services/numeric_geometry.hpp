@@ -1,0 +1,76 @@
+#pragma once
+
+#include "engine/core/containers.hpp"
+#include "engine/core/math.hpp"
+#include "engine/object/object.hpp"
+#include "numeric/geometry/bounds.hpp"
+#include "runtime/bits/container/ttree/core.hpp"
+
+#include <array>
+#include <span>
+
+/// A mesh as it is drawn, traced and recorded: streams of plain numbers that scripts can read and write. An
+/// empty stream is absent. Axes are the editor's.
+class UKelvorNumericGeometry : public UObject
+{
+public:
+    static const UClass& StaticClass();
+
+    TArray<float> vertices;         // x, y, z
+    TArray<std::int32_t> triangles; // three vertices
+    TArray<float> normals;          // x, y, z
+    TArray<float> tangents;         // x, y, z and the sign of the bitangent; only with normals
+    TArray<float> uv0s;             // u, v
+    TArray<float> uv1s;
+    TArray<float> uv2s;
+    TArray<float> uv3s;
+    TArray<float> scalars; // four channels
+
+    /// Of the vertices as they were when somebody last measured them.
+    FBoxSphereBounds bounds;
+};
+
+namespace orvan::kelvor
+{
+
+/// The streams of a geometry as what they hold: an element for each vertex or triangle. Numbers at the end of
+/// a stream that make no whole element are left out.
+struct GeometryView
+{
+    explicit GeometryView(const UKelvorNumericGeometry& geometry);
+
+    /// Whether a triangle's vertices exist.
+    bool Holds(const numeric::Triangle& triangle) const
+    {
+        return numeric::geometry::IsInside(triangle, vertices.size());
+    }
+
+    std::span<const FVector3f> vertices;
+    std::span<const numeric::Triangle> triangles;
+    std::span<const FVector3f> normals;
+    std::span<const numeric::Vector4> tangents;
+    std::array<std::span<const FVector2f>, 4> uvs;
+    std::span<const numeric::Vector4> scalars;
+};
+
+/// Whether a geometry is live and its streams have as many elements as it has vertices. Triangles may still
+/// name vertices that don't exist.
+bool IsValidGeometry(const UKelvorNumericGeometry* geometry);
+
+bool AreValidGeometries(std::span<UKelvorNumericGeometry* const> geometries);
+
+/// Measures vertices: a box around them and the smallest sphere about its centre.
+FBoxSphereBounds MeasureBounds(std::span<const FVector3f> vertices);
+
+/// Appends a geometry for each of a mesh's components, or one for a mesh without any, with the given outer.
+/// Raises LookupError for indices of what doesn't exist. The geometry that failed is the last one.
+void YieldGeometries(const TagTree& mesh, TArray<UKelvorNumericGeometry*>& geometries, UObject* outer);
+
+/// The mesh document of a valid geometry: its triangles, positions, normals and colours.
+TagTree ConstrueGeometry(const UKelvorNumericGeometry& geometry);
+
+/// A colour's or any other channel's byte: the value from 0 to 1 as 0 to 255, its low 8 bits if it lies
+/// outside, and 0 for what is no number or too large for an integer.
+std::uint8_t ToByte(float value);
+
+} // namespace orvan::kelvor
