@@ -2,9 +2,8 @@
 
 #include "physics/tailor/common.hpp"
 
-#include <climits>
-
 #include <cmath>
+#include <limits>
 
 namespace orvan::physics
 {
@@ -134,7 +133,7 @@ Array<Triangle> MakeBoundaryTriangles(std::span<const Edge> edges, std::uint32_t
         starts.push_back(start);
         ends.push_back(end);
     }
-    const std::size_t wingsLimit = INT_MAX / pointsNum;
+    const std::size_t wingsLimit = std::numeric_limits<int>::max() / pointsNum;
     CheckIndices(starts, wingsLimit);
     CheckIndices(ends, wingsLimit);
     std::ranges::sort(starts);

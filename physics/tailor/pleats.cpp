@@ -78,10 +78,11 @@ private:
     std::vector<float> angles_;
 };
 
-class Folder
+/// Finds where a garment folds.
+class Folding
 {
 public:
-    explicit Folder(const TagTree& garment)
+    explicit Folding(const TagTree& garment)
         : garment_(garment), corners_(FetchCorners(garment)), sides_(MakeEdgeCorners(corners_))
     {
         const TagTree& components = Resolve(garment, kComponents);
@@ -154,7 +155,9 @@ public:
         std::vector<Edge> connections;
         const auto connect = [&](EdgeRun sides)
         {
-            for (std::size_t second = sides.size() > 2 ? 1 : sides.size(); second < sides.size(); ++second)
+            if (sides.size() < 3)
+                return;
+            for (std::size_t second = 1; second < sides.size(); ++second)
             {
                 for (std::size_t first = 0; first < second; ++first)
                 {
@@ -210,9 +213,9 @@ void MakePleatsAndConnections(TagTree& garment)
 {
     TagTree& sets = Merge(garment, kPleatSets);
     sets.DestroyChildren();
-    const Folder folder(garment);
+    const Folding folding(garment);
 
-    const std::vector<Edge> connections = folder.MakePhysicsConnections();
+    const std::vector<Edge> connections = folding.MakePhysicsConnections();
     if (!connections.empty())
     {
         Store(garment, kConnectionsStiffness, std::vector<float>(connections.size()));
@@ -221,11 +224,11 @@ void MakePleatsAndConnections(TagTree& garment)
 
     for (const auto& [tag, seam] : FindOr(garment, kSeams))
     {
-        if (std::optional<TagTree> set = folder.MakeSeamPleatSet(seam))
+        if (std::optional<TagTree> set = folding.MakeSeamPleatSet(seam))
             sets.Append(tag, std::move(*set));
     }
     for (const auto& [tag, pleat] : FindOr(garment, kPleats))
-        sets.Append(tag, folder.MakePleatSet(pleat));
+        sets.Append(tag, folding.MakePleatSet(pleat));
 }
 
 std::vector<int> GetPhysicsRegionsVertices(const TagTree& garment, const const_string& kind)

@@ -12,19 +12,11 @@ namespace
 constexpr float kHalf = std::numbers::sqrt2_v<float> / 2;
 constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
 
-TagTree MakeFlatComponent(TagTree component)
+TagTree MakeFlatComponent(int columns)
 {
-    const auto& points = Fetch(component, kPlanarPositions);
-    FetchResized(component, kPositions, points.size());
-    const auto [minimum, maximum] = sda::BoundsOf<2>(points);
-    MergeAssign(component, kBounds, Cuboid3{{minimum.x, minimum.y, 0}, {maximum.x, maximum.y, 0}});
-    MergeAssign(component, kCentroid, {0, 0, 0});
-    MergeAssign(component, kReferenceFrame, kIdentity);
-    MergeAssign(component, kArrangement, kIdentity);
-    MergeAssign(component, kRotation, {1, 0, 0, 0});
-    MergeAssign(component, kTranslation, {0, 0, 0});
-    MergeAssign(component, kBendingFactor, 0.f);
-    MergeAssign(component, kBendingAxis, {0, 1, 0});
+    TagTree component = MakePattern(columns, 1);
+    FetchResized(component, kPositions, Fetch(component, kPlanarPositions).size());
+    LieFlat(component);
     return component;
 }
 
@@ -41,7 +33,7 @@ const Array<Vector3, PositionsTag>& Bend(TagTree& component)
 TEST(Bending, RollsAPatternAroundItsAxis)
 {
     // Eight squares wide: a full bend makes a circle of radius 4 / 3.14.
-    TagTree component = MakeFlatComponent(MakePattern(8, 1));
+    TagTree component = MakeFlatComponent(8);
     EXPECT_THAT(Bend(component)[10], Near(Vector3{1, 1, 0}));
 
     const float radius = 4 / 3.14f;
@@ -79,7 +71,7 @@ TEST(Bending, FoldsPleats)
     };
     for (const auto& [bending, left, right] : cases)
     {
-        TagTree component = MakeFlatComponent(MakePattern(4, 1));
+        TagTree component = MakeFlatComponent(4);
         TagTree& pleat = Merge(component, kPleats).Append("", MakePolyline({2, 7})).tree;
         MergeAssign(pleat, "Bending", bending);
         MergeAssign(pleat, "Angle", std::numbers::pi_v<float> / 2);
@@ -91,19 +83,19 @@ TEST(Bending, FoldsPleats)
     // Lines that fold nothing.
     for (const std::initializer_list<int>& line : {std::initializer_list<int>{}, {2}, {2, 2}})
     {
-        TagTree component = MakeFlatComponent(MakePattern(4, 1));
+        TagTree component = MakeFlatComponent(4);
         Merge(component, kPleats).Append("", MakePolyline(line)).tree.Append("Bending").tree.payload =
             Array<char>("Uniform");
         EXPECT_THAT(Bend(component)[4], Near(Vector3{4, 0, 0}));
     }
-    TagTree component = MakeFlatComponent(MakePattern(4, 1));
+    TagTree component = MakeFlatComponent(4);
     MergeAssign(Merge(component, kPleats).Append("", MakePolyline({2, 10})).tree, "Bending", "Uniform");
     EXPECT_THROW(BendPattern(component), rt::diag::LookupError);
 }
 
 TEST(Bending, PlacesAComponentByItsTransformations)
 {
-    TagTree component = MakeFlatComponent(MakePattern(1, 1));
+    TagTree component = MakeFlatComponent(1);
     EXPECT_EQ(GetPlacementFrame(component), kIdentity);
 
     // Twice as large, a quarter turn in the sketch, another quarter turn about the centroid.

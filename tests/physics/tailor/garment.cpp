@@ -52,6 +52,20 @@ TagTree& AddComponent(TagTree& garment, TagTree pattern, const std::map<int, int
     return component;
 }
 
+void LieFlat(TagTree& component)
+{
+    constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
+    const auto [minimum, maximum] = sda::BoundsOf<2>(Fetch(component, kPlanarPositions));
+    MergeAssign(component, kBounds, Cuboid3{{minimum.x, minimum.y, 0}, {maximum.x, maximum.y, 0}});
+    MergeAssign(component, kCentroid, {0, 0, 0});
+    MergeAssign(component, kReferenceFrame, kIdentity);
+    MergeAssign(component, kArrangement, kIdentity);
+    MergeAssign(component, kRotation, {1, 0, 0, 0});
+    MergeAssign(component, kTranslation, {0, 0, 0});
+    MergeAssign(component, kBendingFactor, 0.f);
+    MergeAssign(component, kBendingAxis, {0, 1, 0});
+}
+
 TagTree MakePolyline(std::initializer_list<int> indices)
 {
     TagTree polyline;

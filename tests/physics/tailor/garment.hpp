@@ -29,6 +29,9 @@ TagTree MakePattern(int columns, int rows);
 /// garment's. The garment lies in the pattern's plane, too.
 TagTree& AddComponent(TagTree& garment, TagTree pattern, const std::map<int, int>& welds = {});
 
+/// Gives a component what places it: nothing moves or bends it.
+void LieFlat(TagTree& component);
+
 /// A node whose "Indices" are a polyline.
 TagTree MakePolyline(std::initializer_list<int> indices);
 

@@ -1,18 +1,15 @@
 #include "tests/physics/tailor/shirt.hpp"
 
-#include "numeric/geometry/schema.hpp"
 #include "physics/tailor/bending.hpp"
 #include "physics/tailor/frames.hpp"
 #include "samples/studio/body_shape.hpp"
 #include "samples/studio/garment.hpp"
+#include "tests/physics/tailor/garment.hpp"
 
 #include <numeric>
 
 namespace orvan::physics
 {
-
-using namespace numeric;
-using namespace numeric::geometry;
 
 namespace
 {
@@ -216,13 +213,8 @@ void ArrangeShirt(Shirt& shirt)
     int pattern = 0;
     for (auto& [_, component] : Resolve(shirt.garment, kComponents))
     {
-        MergeAssign(component, kTranslation, {0, 0, 0});
-        MergeAssign(component, kRotation, {1, 0, 0, 0});
-        MergeAssign(component, kBendingAxis, {0, 1, 0});
+        LieFlat(component);
         MergeAssign(component, kBendingFactor, pattern < LeftSleeve ? 0.53f : 1);
-        const auto [minimum, maximum] = sda::BoundsOf<2>(Fetch(component, kPlanarPositions));
-        MergeAssign(component, kBounds, Cuboid3{{minimum.x, minimum.y, 0}, {maximum.x, maximum.y, 0}});
-        MergeAssign(component, kCentroid, {(minimum.x + maximum.x) / 2, (minimum.y + maximum.y) / 2, 0});
         DeriveReferenceFrame(patterns.at(pattern).tree, component);
         ++pattern;
     }

@@ -79,18 +79,11 @@ TagTree MakeGarment()
 
 void Build(TagTree& garment)
 {
-    constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
     TailorGarment(garment);
     for (auto& [_, component] : Resolve(garment, kComponents))
     {
-        MergeAssign(component, kBounds, Cuboid3{{0, 0, 0}, {2, 2, 0}});
-        MergeAssign(component, kCentroid, {1, 1, 0});
-        MergeAssign(component, kReferenceFrame, kIdentity);
-        MergeAssign(component, kArrangement, kIdentity);
-        MergeAssign(component, kRotation, {1, 0, 0, 0});
-        MergeAssign(component, kTranslation, {0, 0, 0});
+        LieFlat(component);
         MergeAssign(component, kBendingFactor, 0.5f);
-        MergeAssign(component, kBendingAxis, {0, 1, 0});
         Merge(component, kPleats)
             .Append("", Tree("Bending=Uniform, Angle=1"))
             .tree.Append("Indices", Resolve(MakePolyline({1, 4, 7}), "Indices"));
