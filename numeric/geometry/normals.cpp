@@ -3,8 +3,6 @@
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/lanes.hpp"
 
-#include <functional>
-
 namespace orvan::numeric::geometry
 {
 
@@ -18,38 +16,45 @@ inline void AddToCorners(std::span<Vector3> sums, const Triangle& triangle, cons
     sums[triangle.z] += vector;
 }
 
-/// Finishes the sum of each vertex's normals and stores it.
-template <typename Finish>
-void SumNormals(std::span<Vector3> normals, std::span<const Triangle> triangles,
-                std::span<const Vector3> positions, Finish finish)
+struct Vertex
 {
-    struct Vertex
-    {
-        Lanes position;
-        Lanes normal;
-    };
+    Lanes position;
+    Lanes normal;
+};
 
-    Array<Vertex> vertices(std::min(normals.size(), positions.size()));
-    for (std::size_t vertex = 0; vertex < vertices.size(); ++vertex)
-        vertices[vertex] = {ToLanes(positions[vertex]), Lanes{}};
-
-    const std::span<Vertex> corners = vertices;
+void AddNormals(std::span<Vertex> vertices, std::span<const Triangle> triangles)
+{
     for (const Triangle& triangle : triangles)
     {
-        if (!IsInside(triangle, corners.size()))
+        if (!IsInside(triangle, vertices.size()))
             continue;
-        Vertex& a = corners[triangle.x];
-        Vertex& b = corners[triangle.y];
-        Vertex& c = corners[triangle.z];
+        Vertex& a = vertices[triangle.x];
+        Vertex& b = vertices[triangle.y];
+        Vertex& c = vertices[triangle.z];
         const Lanes normal = Cross(b.position - a.position, c.position - a.position);
         a.normal += normal;
         b.normal += normal;
         c.normal += normal;
     }
+}
 
-    std::ranges::fill(normals.subspan(vertices.size()), finish(Vector3{}));
-    std::ranges::transform(vertices, normals.begin(),
-                           [&](const Vertex& vertex) { return finish(ToVector(vertex.normal)); });
+/// Sums up the normals of each vertex, for as many as there are positions and sums.
+Array<Vertex> SumNormals(std::size_t count, std::span<const Triangle> triangles,
+                         std::span<const Vector3> positions)
+{
+    Array<Vertex> vertices(std::min(count, positions.size()));
+    for (std::size_t vertex = 0; vertex < vertices.size(); ++vertex)
+        vertices[vertex] = {ToLanes(positions[vertex]), Lanes{}};
+    AddNormals(vertices, triangles);
+    return vertices;
+}
+
+void StoreNormalized(std::span<Vector3> normals, std::span<const Vertex> vertices)
+{
+    NormalizeEach(
+        vertices.size(), [&](std::size_t vertex) { return vertices[vertex].normal; },
+        sda::kLeastSquaredLength, sda::Normalized,
+        [&](std::size_t vertex, Lanes normal) { Store(normals[vertex], normal); });
 }
 
 } // namespace
@@ -59,7 +64,12 @@ void AccumulateTriangleFrames(const FrameSums& sums, std::span<const Triangle> t
 {
     const auto [normals, tangents, bitangents] = sums;
     if (tangents.empty() && bitangents.empty())
-        return SumNormals(normals, triangles, positions, std::identity());
+    {
+        std::ranges::fill(normals, Vector3{});
+        std::ranges::transform(SumNormals(normals.size(), triangles, positions), normals.begin(),
+                               [](const Vertex& vertex) { return ToVector(vertex.normal); });
+        return;
+    }
 
     // Every array that is used has at least this many vertices.
     std::size_t count = std::min(positions.size(), uvs.size());
@@ -95,7 +105,9 @@ void AccumulateTriangleFrames(const FrameSums& sums, std::span<const Triangle> t
 void AccumulateTriangleNormals(std::span<Vector3> normals, std::span<const Triangle> triangles,
                                std::span<const Vector3> positions)
 {
-    SumNormals(normals, triangles, positions, [](const Vector3& sum) { return Normalized(sum); });
+    const Array<Vertex> vertices = SumNormals(normals.size(), triangles, positions);
+    StoreNormalized(normals, vertices);
+    std::ranges::fill(normals.subspan(vertices.size()), Normalized(Vector3{}));
 }
 
 void GatherNormalized(std::span<Vector3> target, std::span<const int> indices, std::span<const int> mapping,

@@ -20,7 +20,7 @@ Projection ProjectOntoTriangle(const Vector3& point, const Vector3& a, const Vec
 inline Vector3 UnprojectFromTriangle(const Projection& projection, const Vector3& a, const Vector3& b,
                                      const Vector3& c)
 {
-    return Interpolate(projection.weights, a, b, c) + Normalized(Cross(b - a, c - b)) * projection.height;
+    return Interpolate(projection.weights, a, b, c) + Direction(Cross(b - a, c - b)) * projection.height;
 }
 
 /// Whether weights stand for a point of the triangle, within a thousandth.

@@ -1,6 +1,7 @@
 #include "numeric/geometry/resnapping.hpp"
 
 #include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/lanes.hpp"
 #include "numeric/geometry/normals.hpp"
 #include "numeric/geometry/projection.hpp"
 #include "numeric/geometry/schema.hpp"
@@ -65,6 +66,54 @@ Profile ReadProfile(const TagTree& tree)
             profile.smoothing->ramp = {Fetch<float>(*limits, Nth(0)), Fetch<float>(*limits, Nth(1))};
     }
     return profile;
+}
+
+/// Where a garment's vertices are on the body.
+struct Places
+{
+    std::span<const int> triangles;
+    std::span<const Vector3> weights;
+    std::span<const float> heights;
+};
+
+struct Body
+{
+    std::span<const Triangle> triangles;
+    std::span<const Lanes> positions;
+    std::span<Lanes> unitNormals; ///< of the triangles
+};
+
+void ComputeUnitNormals(const Body& body)
+{
+    const auto& [triangles, positions, unitNormals] = body;
+    const auto computeNormal = [&](std::size_t triangle) -> Lanes
+    {
+        const auto& [a, b, c] = triangles[triangle];
+        if (!IsInside(triangles[triangle], positions.size()))
+            return Lanes{};
+        return Cross(positions[b] - positions[a], positions[c] - positions[b]);
+    };
+    constexpr float kLeastSquare = 1e-30f; // below it, floats lose digits
+    NormalizeEach(triangles.size(), computeNormal, kLeastSquare, sda::Direction,
+                  [&](std::size_t triangle, Lanes normal) { unitNormals[triangle] = normal; });
+}
+
+void PutBack(std::span<Vector3> positions, const Places& places, const Body& body, const Profile& profile)
+{
+    for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+    {
+        const Vector3& weights = places.weights[vertex];
+        const float height = places.heights[vertex];
+        if (profile.skipsExterior && !(AreInside(weights) && profile.window.Include(height)))
+            continue;
+        const int index = places.triangles[vertex];
+        const Triangle* const triangle = FindTriangle(body.triangles, index, body.positions.size());
+        if (!triangle)
+            continue;
+        const auto& [a, b, c] = *triangle;
+        Store(positions[vertex], body.positions[a] * weights.x + body.positions[b] * weights.y +
+                                     body.positions[c] * weights.z + body.unitNormals[index] * height);
+    }
 }
 
 /// Moves each vertex towards the average of its neighbours. One that shares several triangles with it counts
@@ -134,16 +183,14 @@ void Resnap(TagTree& mesh, const TagTree& body, const TagTree& profileTree)
 
     const std::size_t count =
         std::min({positions.size(), weights.size(), heights.size(), snapIndices.size()});
-    for (std::size_t vertex = 0; vertex < count; ++vertex)
-    {
-        const Projection place = {weights[vertex], heights[vertex]};
-        if (profile.skipsExterior && !(AreInside(place.weights) && profile.window.Include(place.height)))
-            continue;
-        if (const Triangle* const triangle =
-                FindTriangle(bodyTriangles, snapIndices[vertex], bodyPositions.size()))
-            positions[vertex] = UnprojectFromTriangle(place, bodyPositions[triangle->x],
-                                                      bodyPositions[triangle->y], bodyPositions[triangle->z]);
-    }
+    // Many vertices share a triangle, and its normal is most of the work.
+    Array<Lanes> widePositions(bodyPositions.size());
+    std::ranges::transform(bodyPositions, widePositions.begin(),
+                           [](const Vector3& position) { return ToLanes(position); });
+    Array<Lanes> unitNormals(bodyTriangles.size());
+    const Body wideBody = {bodyTriangles, widePositions, unitNormals};
+    ComputeUnitNormals(wideBody);
+    PutBack(positions.first(count), {snapIndices, weights, heights}, wideBody, profile);
 
     if (profile.smoothing)
     {

@@ -25,42 +25,53 @@ struct SkinnedStreams
     SkinnedStream bitangents = {};
 };
 
-template <int C>
+/// The images of the three axes. The places that they leave hold the translation.
 struct LaneMatrix
 {
-    Lanes columns[C];
+    Lanes columns[3];
 };
 
-template <int C>
-Array<LaneMatrix<C>> Widen(std::span<const sda::Matrix<3, C>> matrices)
+struct Bone
 {
-    Array<LaneMatrix<C>> result(matrices.size());
-    for (std::size_t matrix = 0; matrix < matrices.size(); ++matrix)
-    {
-        for (int column = 0; column < C; ++column)
-            result[matrix].columns[column] = ToLanes(matrices[matrix].columns[column]);
-    }
-    return result;
+    LaneMatrix transform;
+    LaneMatrix normalTransform;
+};
+
+LaneMatrix Widen(const Matrix33& linear, const Vector3& translation = {})
+{
+    const auto& [x, y, z] = linear.columns;
+    return {ToLanes(x, translation.x), ToLanes(y, translation.y), ToLanes(z, translation.z)};
 }
 
-template <int C>
-inline LaneMatrix<C> BlendMatrices(const LaneMatrix<C>* matrices, const Bytes4& bones, const Vector4& weights)
+/// The bones of a vertex with their weights.
+struct Influences
 {
-    LaneMatrix<C> blend;
-#pragma GCC unroll 4
-    for (int column = 0; column < C; ++column)
-    {
-        blend.columns[column] =
-            matrices[bones.x].columns[column] * weights.x + matrices[bones.y].columns[column] * weights.y +
-            matrices[bones.z].columns[column] * weights.z + matrices[bones.w].columns[column] * weights.w;
-    }
-    return blend;
-}
+    const Bone* bones[4];
+    Lanes weights[4];
 
-template <int C>
-inline Lanes TransformDirection(const LaneMatrix<C>& matrix, const Vector3& vector)
+    LaneMatrix Blend(LaneMatrix Bone::*matrix) const
+    {
+        const auto blend = [&](int column)
+        {
+            return (bones[0]->*matrix).columns[column] * weights[0] +
+                   (bones[1]->*matrix).columns[column] * weights[1] +
+                   (bones[2]->*matrix).columns[column] * weights[2] +
+                   (bones[3]->*matrix).columns[column] * weights[3];
+        };
+        return {blend(0), blend(1), blend(2)};
+    }
+};
+
+inline Lanes TransformDirection(const LaneMatrix& matrix, const Vector3& vector)
 {
     return matrix.columns[0] * vector.x + matrix.columns[1] * vector.y + matrix.columns[2] * vector.z;
+}
+
+inline Lanes TransformPoint(const LaneMatrix& matrix, const Vector3& vector)
+{
+    const auto& [x, y, z] = matrix.columns;
+    const Lanes xy = __builtin_shufflevector(x, y, 2, 6, 3, 7);
+    return TransformDirection(matrix, vector) + __builtin_shufflevector(xy, z, 2, 3, 7, 7);
 }
 
 void CheckInfluences(const BoneInfluences& influences, std::size_t bonesNum)
@@ -73,30 +84,41 @@ void CheckInfluences(const BoneInfluences& influences, std::size_t bonesNum)
         rt::bits::CheckIndex(std::max({highest.x, highest.y, highest.z, highest.w}), bonesNum);
 }
 
-void SkinVertices(const SkinnedStreams& streams, const BoneInfluences& influences,
-                  std::span<const Matrix34> palette, std::span<const Matrix33> normalMatrices)
+/// Owns nothing: what has to be freed after a fault keeps the compiler from reordering the loop.
+void SkinVertices(const SkinnedStreams& streams, const BoneInfluences& influences, const Bone* palette)
 {
     const auto [positions, normals, tangents, bitangents] = streams;
     const auto [bones, weights] = influences;
-    const auto transforms = Widen(palette);
-    const auto normalTransforms = Widen(normalMatrices);
     for (std::size_t vertex = 0; vertex < bones.size(); ++vertex)
     {
-        const auto transform = BlendMatrices(transforms.data(), bones[vertex], weights[vertex]);
-        positions.target[vertex] =
-            ToVector(TransformDirection(transform, positions.source[vertex]) + transform.columns[3]);
+        const auto& [b0, b1, b2, b3] = bones[vertex];
+        const auto& [w0, w1, w2, w3] = weights[vertex];
+        const Influences own = {{palette + b0, palette + b1, palette + b2, palette + b3},
+                                {Lanes{} + w0, Lanes{} + w1, Lanes{} + w2, Lanes{} + w3}};
+        const LaneMatrix transform = own.Blend(&Bone::transform);
+        Store(positions.target[vertex], TransformPoint(transform, positions.source[vertex]));
         if (!normals.source.empty())
-        {
-            const auto normalTransform =
-                BlendMatrices(normalTransforms.data(), bones[vertex], weights[vertex]);
-            normals.target[vertex] = ToVector(TransformDirection(normalTransform, normals.source[vertex]));
-        }
+            Store(normals.target[vertex],
+                  TransformDirection(own.Blend(&Bone::normalTransform), normals.source[vertex]));
         if (!tangents.source.empty())
         {
-            tangents.target[vertex] = ToVector(TransformDirection(transform, tangents.source[vertex]));
-            bitangents.target[vertex] = ToVector(TransformDirection(transform, bitangents.source[vertex]));
+            Store(tangents.target[vertex], TransformDirection(transform, tangents.source[vertex]));
+            Store(bitangents.target[vertex], TransformDirection(transform, bitangents.source[vertex]));
         }
     }
+}
+
+void SkinVertices(const SkinnedStreams& streams, const BoneInfluences& influences,
+                  std::span<const Matrix34> palette, std::span<const Matrix33> normalMatrices)
+{
+    Array<Bone> bones(palette.size(), Bone{});
+    for (std::size_t bone = 0; bone < bones.size(); ++bone)
+    {
+        bones[bone].transform = Widen(Linear(palette[bone]), palette[bone].columns[3]);
+        if (!normalMatrices.empty())
+            bones[bone].normalTransform = Widen(normalMatrices[bone]);
+    }
+    SkinVertices(streams, influences, bones.data());
 }
 
 } // namespace

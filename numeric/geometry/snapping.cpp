@@ -41,17 +41,15 @@ template <int N>
 using Index = boost::geometry::index::rtree<std::pair<boost::geometry::model::box<Point<N>>, int>,
                                             boost::geometry::index::quadratic<16, 4>>;
 
-/// Twice the area of a triangle in a texture, negative for a mirrored one.
-float MeasureArea(const Vector2& a, const Vector2& b, const Vector2& c)
+/// Twice the area of a triangle; in a texture it is negative for a mirrored one.
+float TwiceArea(const Vector2& a, const Vector2& b, const Vector2& c)
 {
     return (b.x - a.x) * (c.y - b.y) - (c.x - b.x) * (b.y - a.y);
 }
 
-/// The square of twice the area.
-float MeasureArea(const Vector3& a, const Vector3& b, const Vector3& c)
+float TwiceArea(const Vector3& a, const Vector3& b, const Vector3& c)
 {
-    const Vector3 normal = Cross(b - a, c - b);
-    return Dot(normal, normal);
+    return Length(Cross(b - a, c - b));
 }
 
 void CheckHasTriangles(std::size_t count)
@@ -71,7 +69,7 @@ Index<N> MakeIndex(std::span<const Triangle> triangles, std::span<const sda::Vec
         if (!IsInside(triangles[position], vertices.size()))
             continue;
         const auto& [a, b, c] = triangles[position];
-        if (!std::isnormal(MeasureArea(vertices[a], vertices[b], vertices[c])))
+        if (!std::isnormal(TwiceArea(vertices[a], vertices[b], vertices[c])))
             continue;
         const auto bounds = sda::BoundsOf<N>(std::array{vertices[a], vertices[b], vertices[c]});
         entries.push_back(
@@ -98,7 +96,8 @@ struct Places
     std::span<Vector2> uvs;
 };
 
-/// Chooses the triangle whose box is next to the vertex.
+/// Chooses the triangle whose box is nearest to the vertex; among boxes that hold it, the index decides. The
+/// triangle that is truly nearest may be a neighbour, but over skin neighbours move alike.
 void ChooseNearest(const Places& places, std::span<const Vector3> positions, const Index<3>& index)
 {
     for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
@@ -149,19 +148,24 @@ Vector3 WeightsOf(const Vector2& point, const Vector2& a, const Vector2& b, cons
     return Vector3{(point.y - c.y) * (c.x - b.x) - (point.x - c.x) * (c.y - b.y),
                    (a.x - c.x) * (point.y - a.y) - (point.x - a.x) * (a.y - c.y),
                    (point.y - b.y) * (b.x - a.x) - (point.x - b.x) * (b.y - a.y)} *
-           (1 / MeasureArea(a, b, c));
+           (1 / TwiceArea(a, b, c));
 }
 
 /// Chooses the triangle that has the vertex's texture coordinates, or else the one that they are least
 /// outside of, with weights that say so.
+///
+/// Boxes of neighbours overlap, so that the nearest one needn't be the right one. Twice as many triangles as
+/// meet at a vertex of an ordinary mesh are looked at.
 void SearchTexture(const Places& places, const Body& body, const Index<2>& index)
 {
+    constexpr int kCandidatesNum = 16;
     std::vector<Index<2>::value_type> candidates;
     for (std::size_t vertex = 0; vertex < places.uvs.size(); ++vertex)
     {
         const Vector2& point = places.uvs[vertex];
         candidates.clear();
-        index.query(boost::geometry::index::nearest(MakePoint(point), 16), std::back_inserter(candidates));
+        index.query(boost::geometry::index::nearest(MakePoint(point), kCandidatesNum),
+                    std::back_inserter(candidates));
 
         places.triangles[vertex] = -1;
         places.weights[vertex] = {};
@@ -185,6 +189,34 @@ void SearchTexture(const Places& places, const Body& body, const Index<2>& index
     }
 }
 
+/// Which streams have an element for each vertex of the garment.
+struct PresentStreams
+{
+    bool triangles;
+    bool weights;
+    bool heights;
+    bool uvs;
+};
+
+/// How places are found, from what is there.
+enum class Method
+{
+    ChooseNearest, ///< by the vertices alone
+    Project,       ///< by the vertices and their triangles
+    DeriveUvs,     ///< all but the texture coordinates is there
+    SearchTexture, ///< by the texture coordinates and the heights
+    None,          ///< texture coordinates without heights, or for a body without a texture
+};
+
+Method ChooseMethod(const PresentStreams& present, bool hasTexture)
+{
+    if (present.uvs)
+        return present.heights && hasTexture ? Method::SearchTexture : Method::None;
+    if (!present.triangles)
+        return Method::ChooseNearest;
+    return present.weights && present.heights && hasTexture ? Method::DeriveUvs : Method::Project;
+}
+
 } // namespace
 
 void SnapByUvs(TagTree& garment, const TagTree& body, bool force)
@@ -203,18 +235,14 @@ void SnapByUvs(TagTree& garment, const TagTree& body, bool force)
         const auto* const array = TryFetch(garment, stream);
         return array && array->size() == positions.size();
     };
-    const bool hasTriangles = has(kSnapIndices);
-    const bool hasUvs = has(kSnapUvs);
-    const bool hasHeights = has(kSnapHeights);
-    const bool hasProjections = has(kSnapBarycentrics) && hasHeights;
-
-    const bool startsAnew = force || !(hasTriangles || hasUvs);
-    const bool searchesTexture = !startsAnew && hasUvs && hasHeights && hasTexture;
+    const PresentStreams present = {has(kSnapIndices), has(kSnapBarycentrics), has(kSnapHeights),
+                                    has(kSnapUvs)};
+    const Method method = force ? Method::ChooseNearest : ChooseMethod(present, hasTexture);
     std::optional<Index<3>> space;
     std::optional<Index<2>> texture;
-    if (startsAnew)
+    if (method == Method::ChooseNearest)
         space = MakeIndex(target.triangles, target.positions);
-    if (searchesTexture)
+    if (method == Method::SearchTexture)
         texture = MakeIndex(target.triangles, target.uvs);
 
     const auto complete = [&](const auto& stream, auto fallback) -> auto&
@@ -229,24 +257,30 @@ void SnapByUvs(TagTree& garment, const TagTree& body, bool force)
     places.weights = complete(kSnapBarycentrics, Vector3{});
     if (hasTexture)
         places.uvs = complete(kSnapUvs, Vector2{});
-    places.heights = complete(kSnapHeights, 0.f);
+    if (method != Method::None)
+        places.heights = complete(kSnapHeights, 0.f);
     places.triangles = complete(kSnapIndices, -1);
 
-    if (searchesTexture)
+    switch (method)
+    {
+    case Method::ChooseNearest:
+        ChooseNearest(places, positions, *space);
+        [[fallthrough]];
+    case Method::Project:
+        Project(places, positions, target);
+        [[fallthrough]];
+    case Method::DeriveUvs:
+        DeriveUvs(places, target);
+        break;
+    case Method::SearchTexture:
         SearchTexture(places, target, *texture);
-    else if (startsAnew || !hasUvs)
-    {
-        if (startsAnew)
-            ChooseNearest(places, positions, *space);
-        if (startsAnew || !hasProjections || !hasTexture)
-            Project(places, positions, target);
-        if (hasTexture)
-            DeriveUvs(places, target);
-    }
-    else if (!hasTriangles || !hasProjections)
-    {
-        // Half a place would fold the garment when it is put back.
-        std::ranges::fill(places.triangles, -1);
+        break;
+    case Method::None:
+        // Half a place would fold the garment when it is put back, and heights of zero would press it flat.
+        if (!(present.triangles && present.weights))
+            std::ranges::fill(places.triangles, -1);
+        if (!present.heights && Find(garment, kSnapHeights))
+            Erase(garment, kSnapHeights);
     }
 }
 

@@ -114,14 +114,29 @@ T Length(const Vector<3, T>& vector)
     return std::sqrt(Dot(vector, vector));
 }
 
-/// The vector at unit length. One that is too short for a direction, or is none at all, becomes (1, 0, 0).
+/// Below it, Normalized finds no direction in a vector.
+constexpr float kLeastSquaredLength = 1.1920929e-7f;
+
+/// The vector at unit length, or (1, 0, 0) for a short one. This is how meshes get the normals of their
+/// vertices.
 inline Vector<3, float> Normalized(const Vector<3, float>& vector)
 {
-    constexpr float kLeastSquaredLength = 1.1920929e-7f;
     const float squaredLength = Dot(vector, vector);
     if (squaredLength >= kLeastSquaredLength)
         return vector * (1 / std::sqrt(squaredLength));
     return {1, 0, 0};
+}
+
+/// The vector at unit length, however short it is; (1, 0, 0) only for one without a length.
+inline Vector<3, float> Direction(const Vector<3, float>& vector)
+{
+    // The squares of all floats are doubles.
+    const Vector<3, double> wide = {vector.x, vector.y, vector.z};
+    const double squaredLength = wide.x * wide.x + wide.y * wide.y + wide.z * wide.z;
+    if (!(squaredLength > 0))
+        return {1, 0, 0};
+    const double factor = 1 / std::sqrt(squaredLength);
+    return Map([factor](double element) { return static_cast<float>(element * factor); }, wide);
 }
 
 /// The first vector's share is the weight, the second one has the rest.

@@ -5,6 +5,7 @@
 
 #include <string>
 #include <string_view>
+#include <vector>
 
 // The readers and writers of mesh files, from bytes to mesh documents and back.
 //
@@ -25,18 +26,23 @@ namespace orvan::numeric::geometry
 ///     Repairs.OrphanVertices  what stands behind the last vertex that a face uses is dropped
 TagTree LoadObj(std::string_view text, const TagTree& options = {});
 
-/// Without a name for the material library, the mesh's own one is announced.
+/// Announces a library for the materials that neither the mesh nor its components name one for. Without it
+/// they are left to the libraries of the mesh.
 void SaveObj(rt::bits::ttree::ByteSink& sink, const TagTree& mesh);
 void SaveObj(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, const std::string& library);
 
 /// Wavefront MTL: a child for each material, tagged with the hash of its name. The option is "Errors.Syntax".
 TagTree LoadMtl(std::string_view text, const TagTree& options = {});
 
-/// Writes the materials of a mesh and of its components, each once.
-void SaveMtl(rt::bits::ttree::ByteSink& sink, const TagTree& mesh);
+/// Writes the materials of a mesh and of its components that are in no library, each once. They come behind
+/// the materials of the library that is there, which keep their names to themselves.
+void SaveMtl(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, std::string_view present = {});
 
 /// Whether a mesh or one of its components has a material and names no library that holds it.
 bool NeedsMaterialLibrary(const TagTree& mesh);
+
+/// The names of a mesh's material libraries.
+std::vector<std::string> FetchMaterialLibraries(const TagTree& mesh);
 
 /// Horde3D geometry, version 5. For each bone that a vertex uses, an identity is written in place of its
 /// pose.

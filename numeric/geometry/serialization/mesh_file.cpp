@@ -36,8 +36,14 @@ struct Format
     Saver save;
 };
 
+/// Meshes have as many nodes as they need, unlike messages from strangers.
+TagTree LoadTarsk(std::string_view bytes, const TagTree&)
+{
+    return LoadBinary(bytes, {.nodeNumber = 0});
+}
+
 constexpr Format kFormats[] = {
-    {MeshFormat::Tarsk, "tbn", [](std::string_view bytes, const TagTree&) { return LoadBinary(bytes); },
+    {MeshFormat::Tarsk, "tbn", LoadTarsk,
      [](ByteSink& sink, const TagTree& mesh) { SaveBinary(sink, mesh); }},
     {MeshFormat::Wavefront, "obj", LoadObj, SaveObj},
     {MeshFormat::Stanford, "ply", nullptr, SaveStanford},
@@ -58,9 +64,16 @@ constexpr struct
     std::string_view text;
     MeshFormat format;
 } kBeginnings[] = {
-    {"(", MeshFormat::Tarsk},      {":", MeshFormat::Tarsk},      {"ply", MeshFormat::Stanford},
-    {"H3DG", MeshFormat::Horde},   {"#", MeshFormat::Wavefront},  {"mtllib ", MeshFormat::Wavefront},
-    {"g ", MeshFormat::Wavefront}, {"s ", MeshFormat::Wavefront}, {"v ", MeshFormat::Wavefront},
+    {"(", MeshFormat::Tarsk},
+    {":", MeshFormat::Tarsk},
+    {"ply", MeshFormat::Stanford},
+    {"H3DG", MeshFormat::Horde},
+    {"#", MeshFormat::Wavefront},
+    {"mtllib ", MeshFormat::Wavefront},
+    {"g ", MeshFormat::Wavefront},
+    {"s ", MeshFormat::Wavefront},
+    {"v ", MeshFormat::Wavefront},
+    {"\xEF\xBB\xBF", MeshFormat::Wavefront}, // a byte order mark; no other text can be loaded
 };
 
 /// The loader or saver of a format.
@@ -74,13 +87,10 @@ Function Select(MeshFormat format, Function Format::*function)
     return found->*function;
 }
 
-/// Adds the materials of a library that a mesh file names. An empty name is written for components without a
-/// library.
+/// Adds the materials of a library that a mesh file names.
 void LoadMaterialLibrary(TagTree& mesh, std::string_view name, const boost::filesystem::path& meshPath,
                          const TagTree& options)
 {
-    if (name.empty())
-        return;
     const auto path = boost::filesystem::absolute(fs::CoercePath(name), meshPath.parent_path());
     boost::system::error_code ignored;
     if (!Find(options, Tag("Errors") / "File") &&
@@ -88,17 +98,6 @@ void LoadMaterialLibrary(TagTree& mesh, std::string_view name, const boost::file
         return;
     const auto file = fs::CreateFileMapping(path);
     Merge(mesh, kFabrics, LoadMtl(file->GetView(), options), Combiner::ReplaceChildren);
-}
-
-void LoadMaterialLibraries(TagTree& mesh, const boost::filesystem::path& meshPath, const TagTree& options)
-{
-    const TagTree* const libraries = Find(mesh, kMaterialLibrary);
-    if (!libraries)
-        return;
-    if (libraries->Size() == 0)
-        return LoadMaterialLibrary(mesh, Text(*libraries), meshPath, options);
-    for (const auto& [tag, library] : *libraries)
-        LoadMaterialLibrary(mesh, Text(library), meshPath, options);
 }
 
 template <typename Write>
@@ -109,7 +108,8 @@ void WriteTo(fs::FileWriter& file, Write write)
     sink.Flush();
 }
 
-/// Replaces neither file before both are written.
+/// Replaces neither file before both are written. A library that is there only gets new materials: others
+/// may be using the ones that it has, and their colours and textures are nowhere else.
 void SaveObjWithMaterials(const boost::filesystem::path& path, const TagTree& mesh)
 {
     const auto libraryPath = boost::filesystem::path(path).replace_extension(".mtl");
@@ -119,8 +119,13 @@ void SaveObjWithMaterials(const boost::filesystem::path& path, const TagTree& me
 
     fs::FileWriter file(path);
     WriteTo(file, [&](ByteSink& sink) { SaveObj(sink, mesh, libraryPath.filename().string()); });
+    std::unique_ptr<fs::FileMapping> present;
+    boost::system::error_code ignored;
+    if (is_regular_file(libraryPath, ignored))
+        present = fs::CreateFileMapping(libraryPath);
     fs::FileWriter library(libraryPath);
-    WriteTo(library, [&](ByteSink& sink) { SaveMtl(sink, mesh); });
+    WriteTo(library,
+            [&](ByteSink& sink) { SaveMtl(sink, mesh, present ? present->GetView() : std::string_view()); });
     file.Commit();
     library.Commit();
 }
@@ -134,7 +139,10 @@ TagTree Load(const boost::filesystem::path& path, MeshFormat format, const TagTr
     const Loader load = Select(format, &Format::load);
     TagTree mesh = load(fs::CreateFileMapping(path)->GetView(), options);
     if (format == MeshFormat::Wavefront)
-        LoadMaterialLibraries(mesh, path, options);
+    {
+        for (const std::string& library : FetchMaterialLibraries(mesh))
+            LoadMaterialLibrary(mesh, library, path, options);
+    }
     return mesh;
 }
 

@@ -136,7 +136,7 @@ private:
         std::optional<Vector3> color = text.TakeVector();
         if (!color)
         {
-            const auto gray = text.TakeNumber<float>();
+            const auto gray = text.TakeFloat();
             if (!gray)
                 return false;
             color = {*gray, *gray, *gray};
@@ -149,7 +149,7 @@ private:
 
     bool ReadNumber(std::string_view keyword, WavefrontScanner& text)
     {
-        const auto number = text.TakeNumber<float>();
+        const auto number = text.TakeFloat();
         if (number)
             Assign(Property(keyword), *number);
         return number.has_value();

@@ -95,19 +95,19 @@ private:
         const auto position = text.TakeVector();
         if (!position)
             return false;
-        const float w = text.TakeNumber<float>().value_or(1);
+        const float w = text.TakeFloat().value_or(1);
         mesh_.positions.push_back(*position * (1 / w));
         return true;
     }
 
     bool ReadTexcoord(WavefrontScanner& text)
     {
-        const auto u = text.TakeNumber<float>();
+        const auto u = text.TakeFloat();
         if (!u)
             return false;
-        const auto v = text.TakeNumber<float>();
+        const auto v = text.TakeFloat();
         if (v)
-            text.TakeNumber<float>(); // the depth of a solid texture
+            text.TakeFloat(); // the depth of a solid texture
         mesh_.texcoords.push_back({*u, v.value_or(0)});
         return true;
     }

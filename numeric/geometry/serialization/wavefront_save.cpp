@@ -1,6 +1,7 @@
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/serialization/formats.hpp"
 #include "numeric/geometry/serialization/line_writer.hpp"
+#include "numeric/geometry/serialization/wavefront_scanner.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/error/error.hpp"
 
@@ -17,16 +18,40 @@ using namespace rt::bits::ttree;
 namespace
 {
 
-/// The name of a mesh's material in both files. A mesh without a library of its own may have textures, which
-/// tell its material from others of the same name.
-std::optional<std::string> MakeMaterialName(const TagTree& mesh)
+/// The mesh or its component, whichever names the libraries that have the component's material; null if
+/// neither does. A mesh that was read knows the materials of its libraries, but not textures that were added
+/// since.
+const TagTree* FindLibraryOwner(const TagTree& mesh, const TagTree& component)
 {
-    const auto material = FetchOptional<std::string>(mesh, kMaterial);
-    if (Find(mesh, kMaterialLibrary))
+    if (Find(component, kMaterialLibrary))
+        return &component;
+    const TagTree* const material = Find(component, kMaterial);
+    const bool isKnown = material && Find(mesh, kFabrics / Text(*material));
+    return isKnown && Find(mesh, kMaterialLibrary) && FindOr(component, kUvProperties).Size() == 0 ? &mesh
+                                                                                                   : nullptr;
+}
+
+/// The stored name of a material. A reader of OBJ files stores its hash, and the name among the mesh's
+/// materials.
+std::optional<std::string> FetchMaterialName(const TagTree& mesh, const TagTree& component)
+{
+    const auto stored = FetchOptional<std::string>(component, kMaterial);
+    if (!stored)
+        return std::nullopt;
+    const auto title = FetchOptional<std::string>(mesh, kFabrics / *stored / "Title");
+    return title && std::to_string(HashText(*title)) == *stored ? title : stored;
+}
+
+/// The name of a component's material in both files; the mesh may be its own component. One without a library
+/// of its own may have textures, which tell its material from others of the same name.
+std::optional<std::string> MakeMaterialName(const TagTree& mesh, const TagTree& component)
+{
+    const auto material = FetchMaterialName(mesh, component);
+    if (Find(component, kMaterialLibrary))
         return material;
 
     std::uint64_t hash = 0;
-    for (const auto& [tag, texture] : FindOr(mesh, kUvProperties))
+    for (const auto& [tag, texture] : FindOr(component, kUvProperties))
     {
         hash = CombineHash(hash, HashText(Text(Resolve(texture, "Sampler"))));
         hash = CombineHash(hash, HashText(Text(Resolve(texture, "Texture"))));
@@ -44,6 +69,35 @@ void WriteStatement(LineWriter& lines, std::string_view keyword, std::string_vie
         lines.Begin(value);
     lines.Write();
 }
+
+/// The names of a library's materials.
+class MaterialNames
+{
+public:
+    explicit MaterialNames(std::string_view library)
+    {
+        struct Statement
+        {
+            std::string_view keyword;
+        };
+
+        constexpr Statement kStatements[] = {{"newmtl"}};
+        ReadWavefront(library, kStatements, *this, false);
+    }
+
+    template <typename Statement>
+    bool Read(const Statement&, WavefrontScanner& text)
+    {
+        names_.emplace(text.TakeLine());
+        return true;
+    }
+
+    /// Whether the name is a new one.
+    bool Add(const std::string& name) { return names_.insert(name).second; }
+
+private:
+    std::unordered_set<std::string> names_;
+};
 
 /// The elements of one kind that the corners of a mesh refer to. A component has its own ones, or else its
 /// vertices stand for vertices of the whole mesh.
@@ -96,18 +150,18 @@ class ObjWriter
 public:
     explicit ObjWriter(ByteSink& sink) : lines_(sink) {}
 
-    void Write(const TagTree& mesh, const std::string& library)
+    void Write(const TagTree& mesh, const std::vector<std::string>& libraries)
     {
         WriteComments(mesh);
         const StreamSizes sizes = WriteStreams(mesh);
         if (const TagTree* const components = Find(mesh, kComponents))
-            WriteComponents(*components, sizes, library);
+            WriteComponents(mesh, *components, sizes, libraries);
         else if (const auto* const triangles = TryFetch(mesh, kTriangles))
         {
-            if (!library.empty())
+            if (!libraries.empty())
             {
-                WriteStatement(lines_, "mtllib", library);
-                if (const auto material = MakeMaterialName(mesh))
+                WriteLibraries(libraries);
+                if (const auto material = MakeMaterialName(mesh, mesh))
                     WriteStatement(lines_, "usemtl", *material);
             }
             lines_.Write(kSmoothing);
@@ -118,22 +172,33 @@ public:
 private:
     static constexpr const char* kSmoothing = "s 1";
 
-    void WriteComponents(const TagTree& components, const StreamSizes& shared, const std::string& library)
+    void WriteLibraries(const std::vector<std::string>& libraries)
+    {
+        for (const std::string& library : libraries)
+            WriteStatement(lines_, "mtllib", library);
+        if (libraries.empty())
+            WriteStatement(lines_, "mtllib", "");
+    }
+
+    void WriteComponents(const TagTree& mesh, const TagTree& components, const StreamSizes& shared,
+                         const std::vector<std::string>& libraries)
     {
         StreamSizes written = shared;
-        std::string lastLibrary;
+        std::vector<std::string> lastLibraries;
         std::string lastMaterial;
         int ordinal = 0;
         for (const auto& [tag, component] : components)
         {
             WriteComments(component);
-            std::string ownLibrary = FetchOr(component, kMaterialLibrary, library);
-            std::string material = MakeMaterialName(component).value_or("");
-            if (ownLibrary != lastLibrary)
-                WriteStatement(lines_, "mtllib", ownLibrary);
-            if (ownLibrary != lastLibrary || material != lastMaterial)
+            const TagTree* const libraryOwner = FindLibraryOwner(mesh, component);
+            auto ownLibraries = libraryOwner ? FetchMaterialLibraries(*libraryOwner) : libraries;
+            std::string material = MakeMaterialName(mesh, component).value_or("");
+            const bool isNewLibrary = ownLibraries != lastLibraries;
+            if (isNewLibrary)
+                WriteLibraries(ownLibraries);
+            if (isNewLibrary || material != lastMaterial)
                 WriteStatement(lines_, "usemtl", material);
-            lastLibrary = std::move(ownLibrary);
+            lastLibraries = std::move(ownLibraries);
             lastMaterial = std::move(material);
             lines_.Write("g", tag.empty() ? "Component" + std::to_string(ordinal) : std::string(tag));
             lines_.Write(kSmoothing);
@@ -200,28 +265,44 @@ private:
 
 } // namespace
 
-void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
+std::vector<std::string> FetchMaterialLibraries(const TagTree& mesh)
 {
-    ObjWriter(sink).Write(mesh, library);
+    std::vector<std::string> names;
+    const TagTree& libraries = FindOr(mesh, kMaterialLibrary);
+    for (const auto& [tag, library] : libraries)
+        names.emplace_back(Text(library));
+    if (names.empty())
+        names.emplace_back(Text(libraries));
+    std::erase(names, "");
+    return names;
 }
 
 void SaveObj(ByteSink& sink, const TagTree& mesh)
 {
-    SaveObj(sink, mesh, FetchOr(mesh, kMaterialLibrary, std::string()));
+    ObjWriter(sink).Write(mesh, FetchMaterialLibraries(mesh));
 }
 
-void SaveMtl(ByteSink& sink, const TagTree& mesh)
+void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
 {
+    ObjWriter(sink).Write(mesh, {library});
+}
+
+void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view present)
+{
+    sink.Write(present);
+    if (!present.empty() && !present.ends_with('\n'))
+        sink.Write("\n");
+
     LineWriter lines(sink);
-    std::unordered_set<std::string> written;
-    const auto writeMaterial = [&](const TagTree& owner)
+    MaterialNames written(present);
+    const auto writeMaterial = [&](const TagTree& component)
     {
-        const auto name = MakeMaterialName(owner);
-        if (!name || !written.insert(*name).second)
+        const auto name = MakeMaterialName(mesh, component);
+        if (!name || FindLibraryOwner(mesh, component) || !written.Add(*name))
             return;
         WriteStatement(lines, "newmtl", *name);
         lines.Write("illum 0\nKd 1.0 1.0 1.0");
-        for (const auto& [tag, texture] : FindOr(owner, kUvProperties))
+        for (const auto& [tag, texture] : FindOr(component, kUvProperties))
             WriteStatement(lines, Text(Resolve(texture, "Sampler")), Text(Resolve(texture, "Texture")));
     };
 
@@ -232,10 +313,10 @@ void SaveMtl(ByteSink& sink, const TagTree& mesh)
 
 bool NeedsMaterialLibrary(const TagTree& mesh)
 {
-    const auto needsLibrary = [](const TagTree& owner)
+    const auto needsLibrary = [&](const TagTree& component)
     {
-        return !Find(owner, kMaterialLibrary) &&
-               (Find(owner, kMaterial) || FindOr(owner, kUvProperties).Size() > 0);
+        return !FindLibraryOwner(mesh, component) &&
+               (Find(component, kMaterial) || FindOr(component, kUvProperties).Size() > 0);
     };
     return needsLibrary(mesh) || std::ranges::any_of(FindOr(mesh, kComponents), [&](const auto& component)
                                                      { return needsLibrary(component.tree); });

@@ -50,6 +50,10 @@ struct WavefrontScanner
         return rt::bits::str::TakeNumber<Value>(rest);
     }
 
+    /// Takes a number whose line must not be dropped, as others refer to it by its place. What is too small
+    /// for a float is 0; what is too large raises diag::ParseError.
+    std::optional<float> TakeFloat();
+
     /// Takes three numbers or none.
     std::optional<Vector3> TakeVector()
     {
@@ -57,7 +61,7 @@ struct WavefrontScanner
         Vector3 vector;
         for (float* const target : {&vector.x, &vector.y, &vector.z})
         {
-            const auto number = attempt.TakeNumber<float>();
+            const auto number = attempt.TakeFloat();
             if (!number)
                 return std::nullopt;
             *target = *number;
@@ -85,6 +89,7 @@ template <std::size_t Count, typename Statement, typename Reader>
 void ReadWavefront(std::string_view text, const Statement (&statements)[Count], Reader& reader, bool isStrict)
 {
     WavefrontScanner scanner{text};
+    scanner.Take("\xEF\xBB\xBF"); // a byte order mark
     const auto readStatement = [&](const auto& statement)
     {
         return scanner.Try([&](WavefrontScanner& line)

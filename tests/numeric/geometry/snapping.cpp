@@ -6,10 +6,14 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "tests/numeric/mesh.hpp"
 #include "tests/numeric/near.hpp"
+#include "tests/support/failure.hpp"
 #include "tests/support/tree.hpp"
 
 namespace orvan::numeric::geometry
 {
+
+using ::testing::ElementsAre;
+using testing::FailureOf;
 
 namespace
 {
@@ -71,6 +75,25 @@ TEST(Projection, GivesWeightsAndHeight)
         }
     }
     EXPECT_EQ(ProjectOntoTriangle({3, 4, 5}, a, a, a).height, 3);
+}
+
+TEST(Projection, AVertexComesBackToWhereItWas)
+{
+    const Vector3 walls[][3] = {
+        {{0, 0, 0}, {1, -1, 0}, {0, 0, 1}},        // at 45 degrees
+        {{0, 0, 0}, {0.01f, 0, 0}, {0, 0, 0.01f}}, // of a body in metres
+        {{0, 0, 0}, {1e-15f, 0, 0}, {0, 2e-15f, 0}},
+    };
+    for (const auto& [a, b, c] : walls)
+    {
+        const Vector3 point = Interpolate({0.5f, 0.3f, 0.2f}, a, b, c) + (b - a) * 0.5f + (c - a);
+        const Projection projection = ProjectOntoTriangle(point, a, b, c);
+        const float size = Length(point);
+        EXPECT_THAT(UnprojectFromTriangle(projection, a, b, c) / size, Near(point / size));
+        const Vector3 above = point + Vector3{0, size, 0};
+        EXPECT_THAT(UnprojectFromTriangle(ProjectOntoTriangle(above, a, b, c), a, b, c) / size,
+                    Near(above / size));
+    }
 }
 
 TEST(Snapping, AGarmentFollowsThePosedBody)
@@ -145,24 +168,13 @@ TEST(Snapping, CompletesWhatIsThere)
 
 TEST(Snapping, AVertexWithoutAPlaceStaysWhereItIs)
 {
-    // Texture coordinates alone don't tell the heights.
-    TagTree garment = MakeGarment();
-    const std::vector<Vector3> before = PositionsOf(garment);
-    MergeAssign(garment, kSnapUvs, Array<Vector2, SnapUvsTag>(3, {0, 0}));
-    MergeAssign(garment, kSnapIndices, Array<int, SnapIndicesTag>(3, 0));
-    SnapByUvs(garment, MakeBody(), false);
-    EXPECT_THAT(Fetch(garment, kSnapIndices), testing::Each(-1));
-    EXPECT_THAT(Fetch(garment, kSnapHeights), testing::Each(0));
-    Resnap(garment, MakeBody(), TagTree());
-    EXPECT_EQ(PositionsOf(garment), before);
-
-    // Neither does a triangle that isn't there, or one without an area.
+    // A triangle that isn't there is no place, and neither is one without an area.
     TagTree body = MakeBody();
     MergeAssign(body, kTriangles, {{0, 1, 2}, {3, 3, 3}});
-    garment = MakeGarment();
+    TagTree garment = MakeGarment();
     MergeAssign(garment, kSnapIndices, {0, 1, 2});
     SnapByUvs(garment, body, false);
-    EXPECT_THAT(Fetch(garment, kSnapIndices), testing::ElementsAre(0, -1, -1));
+    EXPECT_THAT(Fetch(garment, kSnapIndices), ElementsAre(0, -1, -1));
     EXPECT_EQ(Fetch(garment, kSnapBarycentrics)[1], Vector3{});
 
     const TagTree untouched = MakeGarment();
@@ -176,15 +188,32 @@ TEST(Snapping, AVertexWithoutAPlaceStaysWhereItIs)
     }
 }
 
+TEST(Snapping, HeightsAreNotMadeUp)
+{
+    // Texture coordinates alone don't tell them.
+    TagTree garment = MakeGarment();
+    SnapByUvs(garment, MakeBody(), true);
+    const std::vector<Vector3> before = PositionsOf(garment);
+    Fetch(garment, kSnapHeights).Resize(2);
+    for (int time = 0; time < 2; ++time)
+    {
+        SnapByUvs(garment, MakeBody(), false);
+        EXPECT_EQ(
+            FailureOf<rt::bits::ttree::NavigationError>([&] { Resnap(garment, MakeBody(), TagTree()); }),
+            "path resolution failed: Streams.Vertices.SnapHeights");
+    }
+    EXPECT_EQ(PositionsOf(garment), before);
+}
+
 TEST(Snapping, OutsideTheTextureTheLeastExcessDecides)
 {
     TagTree garment = MakeGarment();
     MergeAssign(garment, kSnapUvs, {{0.1f, -1}, {1, 3}, {kNan, 0}});
     MergeAssign(garment, kSnapHeights, {1, 2, 3});
     SnapByUvs(garment, MakeBody(), false);
-    EXPECT_THAT(Fetch(garment, kSnapIndices), testing::ElementsAre(0, 1, -1));
+    EXPECT_THAT(Fetch(garment, kSnapIndices), ElementsAre(0, 1, -1));
     EXPECT_THAT(Fetch(garment, kSnapBarycentrics)[0], Near(Vector3{1.9f, 0.1f, -1}));
-    EXPECT_THAT(Fetch(garment, kSnapHeights), testing::ElementsAre(1, 2, 3));
+    EXPECT_THAT(Fetch(garment, kSnapHeights), ElementsAre(1, 2, 3));
 }
 
 TEST(Resnapping, ProfilesChooseTheVerticesThatMove)

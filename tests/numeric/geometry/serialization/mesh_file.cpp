@@ -91,6 +91,7 @@ TEST(MeshFile, ContentsTellTheirFormat)
         {"#", MeshFormat::Wavefront, MeshFormat::Wavefront},
         {"v 1", MeshFormat::Wavefront, MeshFormat::Wavefront},
         {"vt 1", MeshFormat::Unknown, MeshFormat::Wavefront},
+        {"\xEF\xBB\xBFo a", MeshFormat::Wavefront, MeshFormat::Wavefront},
         {"o a", MeshFormat::Unknown, MeshFormat::Unknown},
     };
 
@@ -190,6 +191,55 @@ TEST(MeshFile, SavesMaterialsBesideAnObjFile)
     Assign(Merge(mesh, kMaterialLibrary), "own.mtl");
     Save(folder / "plain.obj", mesh);
     EXPECT_FALSE(exists(folder / "plain.mtl"));
+}
+
+TEST(MeshFile, ALoadedObjFileKeepsItsMaterials)
+{
+    const TemporaryFolder folder;
+    const std::string red = "newmtl red\nKd 1.0 0.0 0.0\nmap_Kd red.png\n";
+    folder.Write("a.mtl", red);
+    folder.Write("b.mtl", "newmtl blue\nKd 0.0 0.0 1.0\n");
+    // A seam, so that the components have vertices of their own.
+    const std::string faces = "v 0 0 0\nv 1 0 0\nv 0 1 0\nvt 0\nvt 1\nvt 2\nvt 3\n"
+                              "usemtl red\nf 1/1 2/2 3/3\nusemtl blue\nf 1/4 2/2 3/3\n";
+
+    for (const std::string libraries : {"mtllib a.mtl\n", "mtllib a.mtl\nmtllib b.mtl\n"})
+    {
+        const auto path = folder.Write("a.obj", libraries + faces);
+        const TagTree options = Tree("Components, Materials");
+        const TagTree mesh = Load(path, MeshFormat::Unknown, options);
+        for (const char* const name : {"a.obj", "c.obj"})
+        {
+            Save(folder / name, mesh);
+            const TagTree again = Load(folder / name, MeshFormat::Unknown, options);
+            EXPECT_EQ(Resolve(again, kFabrics), Resolve(mesh, kFabrics)) << folder.Read(name);
+            EXPECT_EQ(Resolve(again, kMaterialLibrary), Resolve(mesh, kMaterialLibrary));
+        }
+        EXPECT_EQ(folder.Read("a.mtl"), red);
+        EXPECT_FALSE(exists(folder / "c.mtl"));
+    }
+
+    // A mesh that doesn't know its library adds what that lacks, and so does one with a new texture.
+    Save(folder / "a.obj", Load(folder / "a.obj", MeshFormat::Unknown, Tree("Components")));
+    const std::string both = red + "newmtl blue\nillum 0\nKd 1.0 1.0 1.0\n";
+    EXPECT_EQ(folder.Read("a.mtl"), both);
+    TagTree mesh = Load(folder / "a.obj", MeshFormat::Unknown, Tree("Components, Materials"));
+    Merge(Resolve(mesh, kComponents / "1"), kUvProperties, Tree("''{Sampler=map_Kd, Texture=a.png}"));
+    for (int time = 0; time < 2; ++time)
+        Save(folder / "a.obj", mesh);
+    EXPECT_EQ(folder.Read("a.mtl"),
+              both + "newmtl blue_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n");
+}
+
+TEST(MeshFile, LoadsAsManyGroupsAsItSaved)
+{
+    const TemporaryFolder folder;
+    std::string text = "v 0 0 0\n";
+    for (int group = 0; group < 3000; ++group)
+        text += "g " + std::to_string(group) + "\nf 1 1 1\n";
+    const TagTree mesh = Load(folder.Write("a.obj", text), MeshFormat::Unknown, Tree("Components"));
+    Save(folder / "a.tbn", mesh);
+    EXPECT_EQ(Load(folder / "a.tbn"), mesh);
 }
 
 TEST(MeshFile, AFailedSaveKeepsWhatWasThere)

@@ -43,6 +43,7 @@ TEST(Mtl, ReadsProperties)
         {"map_Kd -s 2 2 1 -o 0 0 0 tex.png", "map_Kd='-o 0 0 0 tex.png'"},
         {"bump -bm 0.5 0.5 n.png", "bump='0.5 n.png'"},
         {"map_d -mm 1 n.png", "map_d='-mm 1 n.png'"},
+        {"map_Kd -s 2 2 7e512a.png", "map_Kd=7e512a.png"},
         {"refl -type cube_top a.png", "refl=a.png"},
         {"map_Ks -clamp on -imfchan r a.png", "map_Ks='-imfchan r a.png'"},
         {"map_Ks -texres 512 a.png", "map_Ks=a.png"},
@@ -109,7 +110,7 @@ TEST(Mtl, AMeshWithItsOwnLibraryNeedsNone)
     const char* const ownLibrary = "Material=a, Uvs{''{Sampler=b, Texture=c}}, Wavefront{MaterialLibrary=d}";
     TagTree mesh = Tree("Properties{" + std::string(ownLibrary) + "}");
     EXPECT_FALSE(NeedsMaterialLibrary(mesh));
-    EXPECT_TRUE(SavedMtl(mesh).starts_with("newmtl a\n"));
+    EXPECT_EQ(SavedMtl(mesh), "");
     Merge(mesh, kComponents).Append("", Tree("Properties{Uvs}"));
     EXPECT_FALSE(NeedsMaterialLibrary(mesh));
     Merge(mesh, kComponents).Append("", Tree("Properties{Material}"));

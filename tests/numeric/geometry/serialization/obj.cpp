@@ -59,6 +59,8 @@ TEST(Obj, RefusesWhatItWouldMisread)
         {"", "v 1 2 3 # x", "wavefront parsing incomplete: 8"},
         {"", "v 1 2 3\nvn 1 2 3 \t 4", "wavefront parsing incomplete: 19"},
         {"", "\n\nv 1 2 3\nf 1 1 1/", "wavefront parsing incomplete: 17"},
+        {"", "v 1 2 3\nv 1 -1e39 3", "wavefront number is out of range: -1e39"},
+        {"", "vt 1 9e999", "wavefront number is out of range: 9e999"},
         {"", "v 1 2 3\nf 0 1 1", "wavefront vertex reference is invalid: 0"},
         {"", "v 1 2 3\nf 1 1 2", "wavefront vertex reference is invalid: 2"},
         {"", "v 1 2 3\nf 1 -2 1", "wavefront vertex reference is invalid: 1"},
@@ -81,6 +83,15 @@ TEST(Obj, RefusesWhatItWouldMisread)
 
     for (const auto& [options, text, failure] : cases)
         EXPECT_EQ(FailureOf<rt::diag::ParseError>([&] { LoadObj(text, Tree(options)); }), failure) << text;
+}
+
+TEST(Obj, NoVertexIsLost)
+{
+    const TagTree mesh = LoadObj("\xEF\xBB\xBFv 1e-99 -1e-999 0e99\nv 1 2 3\nv 3.4028235e38 -inf -1e-45");
+    constexpr float kLargest = std::numeric_limits<float>::max();
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    EXPECT_THAT(Fetch(mesh, kPositions),
+                ElementsAre(Vector3{0, 0, 0}, Vector3{1, 2, 3}, Vector3{kLargest, -kInfinity, -1e-45f}));
 }
 
 TEST(Obj, VerticesHaveWhatGoesWithTheirPositions)
