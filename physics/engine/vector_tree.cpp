@@ -19,4 +19,10 @@ TagTree MakeVectorTree(const Vector3& vector)
     return tree;
 }
 
+Vector3 ReadVectorTree(const TagTree& tree)
+{
+    const float rest = rt::bits::str::CoerceOr<float>(Text(tree), 0);
+    return {FetchOr(tree, "x", rest), FetchOr(tree, "y", rest), FetchOr(tree, "z", rest)};
+}
+
 } // namespace orvan::physics

@@ -10,4 +10,7 @@ namespace orvan::physics
 /// no numbers.
 TagTree MakeVectorTree(const Vector3& vector);
 
+/// The vector that a tree holds. A number at its root stands for the components that it lacks.
+Vector3 ReadVectorTree(const TagTree& tree);
+
 } // namespace orvan::physics

@@ -11,16 +11,19 @@ namespace
 constexpr auto kFirstPoint = Tag("Points") / Nth(0);
 constexpr auto kFirstPath = Tag("Paths") / Nth(0);
 
+/// The garment's vertex at a point of one of its components.
+int MapPoint(const TagTree& garment, const TagTree& point)
+{
+    return FetchPathMapping(garment, point).at(Fetch<int>(point, "Index"));
+}
+
 void MakeButtonSet(TagTree& garment)
 {
     if (Find(garment, kButtonSets / kSetVertices))
         return;
     std::vector<int> vertices;
     for (const auto& [_, button] : FindOr(garment, kButtons))
-    {
-        const TagTree& point = Resolve(button, kFirstPoint);
-        vertices.push_back(FetchPathMapping(garment, point).at(Fetch<int>(point, "Index")));
-    }
+        vertices.push_back(MapPoint(garment, Resolve(button, kFirstPoint)));
     Store(garment, kButtonSets / kSetVertices, SortUnique(std::move(vertices)));
 }
 
@@ -85,6 +88,42 @@ std::size_t CountFastened(const TagTree& zipper, std::size_t elementsNum)
     const float share = rt::bits::str::Coerce<float>(Text(Resolve(zipper, "Fastened")));
     const float fastened = static_cast<float>(elementsNum) * (share >= 0 ? std::min(share, 1.f) : 0);
     return std::min(static_cast<std::size_t>(fastened), elementsNum);
+}
+
+std::vector<Edge> FindFastenedPairs(const TagTree& garment)
+{
+    std::vector<Edge> pairs;
+    const auto join = [&](const TagTree& set, std::span<const int> first, std::span<const int> second)
+    {
+        const auto* const states = TryFetch(set, kFastenersStates);
+        const std::size_t count = std::min({states ? states->size() : 0, first.size(), second.size()});
+        for (std::size_t element = 0; element < count; ++element)
+        {
+            if ((*states)[element])
+                pairs.push_back({first[element], second[element]});
+        }
+    };
+
+    std::vector<int> firstPoints;
+    std::vector<int> secondPoints;
+    for (const auto& [_, button] : FindOr(garment, kButtons))
+    {
+        const TagTree& points = FindOr(button, "Points");
+        const bool hasTwo = points.Size() >= 2;
+        firstPoints.push_back(hasTwo ? MapPoint(garment, points.at(0).tree) : 0);
+        secondPoints.push_back(hasTwo ? MapPoint(garment, points.at(1).tree) : 0);
+    }
+    join(FindOr(garment, kButtonSets), firstPoints, secondPoints);
+
+    for (std::int64_t ordinal = 0; const auto& [_, zipper] : FindOr(garment, kZippers))
+    {
+        const TagTree& set = FindOr(garment, kZipperSets / Nth(ordinal++));
+        const TagTree& paths = FindOr(zipper, "Paths");
+        if (paths.Size() >= 2)
+            join(set, MapPath(garment, paths.at(0).tree), MapPath(garment, paths.at(1).tree));
+    }
+    std::erase_if(pairs, [](const Edge& pair) { return pair.x == pair.y; });
+    return pairs;
 }
 
 } // namespace orvan::physics

@@ -1,6 +1,9 @@
 #pragma once
 
+#include "numeric/geometry/vector.hpp"
 #include "runtime/bits/container/ttree/core.hpp"
+
+#include <vector>
 
 namespace orvan::physics
 {
@@ -14,5 +17,9 @@ void UpdateFastenersStates(TagTree& garment);
 
 /// How many of a zipper's elements are closed.
 std::size_t CountFastened(const TagTree& zipper, std::size_t elementsNum);
+
+/// The pairs of vertices that closed fasteners hold together. A button joins its first two points, a zipper
+/// its first two paths; one with a single side holds nothing.
+std::vector<numeric::Edge> FindFastenedPairs(const TagTree& garment);
 
 } // namespace orvan::physics

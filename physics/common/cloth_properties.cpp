@@ -1,0 +1,159 @@
+#include "physics/common/cloth_properties.hpp"
+
+#include "numeric/geometry/schema.hpp"
+
+#include <algorithm>
+
+namespace orvan::physics
+{
+
+namespace geometry = numeric::geometry;
+using geometry::kSetVertices;
+
+namespace
+{
+
+bool Holds(const ClothParts::Indices& indices, int index)
+{
+    return !indices || std::ranges::binary_search(*indices, index);
+}
+
+/// The properties of a component, by its position.
+const TagTree& PropertiesOf(const TagTree& garment, int component)
+{
+    return FindOr(garment, geometry::kComponents / Nth(component) / geometry::kPhysicalProperties);
+}
+
+/// Takes over what holds cloth more strongly. Returns whether there was something.
+bool MergeSnapping(TagTree& merged, const TagTree& other)
+{
+    constexpr float kTolerance = 1e-6f;
+    bool hasChanged = false;
+    for (const char* const key : {"Distance", "Coefficient", "Height"})
+    {
+        const auto path = Tag("Snapping") / key;
+        const auto value = FetchOptional<float>(other, path);
+        const auto present = FetchOptional<float>(merged, path);
+        if (!value || (present && !(std::abs(*value - *present) > kTolerance)))
+            continue;
+        const bool isDistance = std::string_view(key) == "Distance";
+        const float stronger = isDistance ? std::min(*value, present.value_or(*value))
+                                          : std::max(*value, present.value_or(*value));
+        MergeAssign(merged, path, stronger);
+        hasChanged = true;
+    }
+    return hasChanged;
+}
+
+class Passage
+{
+public:
+    Passage(ClothPropertiesTarget& target, const TagTree& garment, const ClothParts& parts)
+        : target_(target), garment_(garment), parts_(parts)
+    {
+    }
+
+    void PassSnapping() const
+    {
+        const auto* const barycentrics = TryFetch(garment_, geometry::kSnapBarycentrics);
+        const auto* const heights = TryFetch(garment_, geometry::kSnapHeights);
+        const auto* const triangles = TryFetch(garment_, geometry::kSnapIndices);
+        if (barycentrics && heights && triangles)
+            target_.SetupLayeredSnapping(*barycentrics, *heights, *triangles);
+    }
+
+    void PassComponents() const
+    {
+        for (int index = 0; const auto& [tag, component] : FindOr(garment_, geometry::kComponents))
+        {
+            if (!Holds(parts_.components, index++))
+                continue;
+            const TagTree& properties = FindOr(component, geometry::kPhysicalProperties);
+            if (const auto* const vertices = TryFetch(component, geometry::kOrderedIndices))
+                target_.SetVerticesProperties(*vertices, properties, true);
+            else
+                target_.SetVerticesProperties(Fetch(component, geometry::kVertexMapping), properties, false);
+        }
+    }
+
+    /// Along a seam, cloth is held as strongly as by the stronger one of what it joins.
+    void PassSeams() const
+    {
+        for (const auto& [tag, seam] : FindOr(garment_, geometry::kSeams))
+        {
+            const TagTree& paths = FindOr(seam, "Paths");
+            const auto isChosen = [&](const auto& path)
+            { return Holds(parts_.components, Fetch<int>(path.tree, "Pattern")); };
+            if (paths.Size() < 2 || std::ranges::none_of(paths, isChosen))
+                continue;
+            TagTree merged = PropertiesOf(garment_, Fetch<int>(paths.at(0).tree, "Pattern"));
+            bool hasChanged = false;
+            for (std::size_t path = 1; path < paths.Size(); ++path)
+                hasChanged |=
+                    MergeSnapping(merged, PropertiesOf(garment_, Fetch<int>(paths.at(path).tree, "Pattern")));
+            if (hasChanged)
+                target_.SetVerticesProperties(Fetch<Array<int>>(seam, "Indices"), merged, false);
+        }
+    }
+
+    /// A set is chosen by itself or through its component.
+    template <typename Path>
+    void PassSets(const Path& path, const ClothParts::Indices& chosen) const
+    {
+        if (chosen && chosen->empty())
+            return;
+        for (int index = 0; const auto& [tag, set] : FindOr(garment_, path))
+        {
+            const bool isChosen = Holds(chosen, index++) || !parts_.components ||
+                                  Holds(parts_.components, Fetch(set, geometry::kSetComponent));
+            if (!isChosen)
+                continue;
+            if (const TagTree* const properties = Find(set, "PhysicalProperties"))
+                target_.SetVerticesProperties(Fetch(set, kSetVertices), *properties, true);
+        }
+    }
+
+    void PassOverriding() const
+    {
+        for (const auto& [tag, elastic] : FindOr(garment_, geometry::kElastics))
+        {
+            TagTree properties;
+            MergeAssign(properties, Tag("StretchConnection") / "Stiffness",
+                        Fetch<float>(elastic, "Stiffness"));
+            target_.SetVerticesProperties(Fetch<Array<int>>(elastic, "OrderedIndices"), properties, true);
+        }
+
+        // Fasteners have no braces.
+        TagTree properties;
+        DocComposer{properties}(Tag("Brace") / "Distance", 0)(Tag("Brace") / "Coefficient", 0);
+        if (const TagTree* const buttons = Find(garment_, geometry::kButtonSets))
+            target_.SetVerticesProperties(Fetch(*buttons, kSetVertices), properties, true);
+        for (const auto& [tag, zipper] : FindOr(garment_, geometry::kZipperSets))
+            target_.SetVerticesProperties(Fetch(zipper, kSetVertices), properties, true);
+
+        if (const auto* const pairs = TryFetch(garment_, geometry::kConnections))
+            target_.SetConnectionsStiffness(*pairs, Fetch(garment_, geometry::kConnectionsStiffness));
+    }
+
+private:
+    ClothPropertiesTarget& target_;
+    const TagTree& garment_;
+    const ClothParts& parts_;
+};
+
+} // namespace
+
+void PassClothProperties(ClothPropertiesTarget& target, const TagTree& garment, const ClothParts& parts,
+                         bool withOverriding)
+{
+    const Passage passage(target, garment, parts);
+    passage.PassSnapping();
+    passage.PassComponents();
+    passage.PassSeams();
+    passage.PassSets(geometry::kPhysicsDomains, parts.domains);
+    passage.PassSets(geometry::kPhysicsRegions, parts.regions);
+    if (withOverriding)
+        passage.PassOverriding();
+}
+
+} // namespace orvan::physics

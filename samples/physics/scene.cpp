@@ -1,0 +1,219 @@
+#include "samples/physics/scene.hpp"
+
+#include "numeric/geometry/schema.hpp"
+#include "physics/engine/engine.hpp"
+#include "physics/engine/vector_tree.hpp"
+#include "runtime/bits/container/ttree/rewrite.hpp"
+
+namespace orvan::simulator
+{
+
+namespace geometry = numeric::geometry;
+namespace solver = physics::solver;
+using physics::MakeVectorTree;
+using physics::ReadVectorTree;
+
+namespace
+{
+
+TagTree MakeDefaultParameters()
+{
+    const solver::Parameters parameters;
+    TagTree tree;
+    DocComposer{tree}("TimeStep", 0.01f)("SolverIterations", 30)("VelocityLimit", parameters.velocityLimit)(
+        "Gravity", MakeVectorTree(parameters.gravity))(Tag("Wind") / "Drag",
+                                                       parameters.drag)("Snapping", parameters.snapping)(
+        "SelfCollision", parameters.selfCollision)("HeatmapBlurDistance", 6)("HeatmapBlurIterations", 12);
+    return tree;
+}
+
+/// What isn't told, or is no number where there should be one, has its default.
+solver::Parameters ReadParameters(const TagTree& tree)
+{
+    solver::Parameters parameters;
+    if (const TagTree* const gravity = Find(tree, "Gravity"))
+        parameters.gravity = ReadVectorTree(*gravity);
+    const TagTree& wind = FindOr(tree, "Wind");
+    parameters.wind = ReadVectorTree(FindOr(wind, "Velocity"));
+    parameters.drag = FetchOr(wind, "Drag", parameters.drag);
+    // Two thirds of them are passes over the cloth.
+    parameters.iterations = static_cast<int>(std::int64_t{FetchOr(tree, "SolverIterations", 30)} * 4 / 6);
+    parameters.velocityLimit = FetchOr(tree, "VelocityLimit", parameters.velocityLimit);
+    parameters.selfCollision = FetchOr(tree, "SelfCollision", true);
+    parameters.snapping = FetchOr(tree, "Snapping", true);
+    if (const TagTree* const floor = Find(tree, "Floor"))
+    {
+        parameters.floor.emplace();
+        parameters.floor->point = ReadVectorTree(FindOr(*floor, "Point"));
+        if (const TagTree* const normal = Find(*floor, "Normal"))
+            parameters.floor->normal = ReadVectorTree(*normal);
+    }
+    return parameters;
+}
+
+} // namespace
+
+Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.objects = objects}
+{
+    ApplyParameters(MakeDefaultParameters());
+    const std::vector<TagTree*> descriptions =
+        CreateBodies(Resolve(content, "Graph"), description_.Append("Graph").tree);
+    ShareMemory(descriptions);
+    description_.Append("Parameters", world_.parameters);
+}
+
+Scene::~Scene()
+{
+    RemoveSharedNames();
+}
+
+std::vector<TagTree*> Scene::CreateBodies(const TagTree& graph, TagTree& description)
+{
+    struct Node
+    {
+        const TagTree* shape;
+        TagTree* description;
+    };
+
+    // Cloth comes last, since its wearer must be there.
+    std::vector<Node> solids;
+    std::vector<Node> cloths;
+    std::vector<Node> next{{&graph, &description}};
+    while (!next.empty())
+    {
+        const Node node = next.back();
+        next.pop_back();
+        const std::string_view kind = Text(*node.shape);
+        if (kind == "Cloth")
+            cloths.push_back(node);
+        else if (kind == "Guided" || kind == "Rigid" || kind == "Polyhedral")
+            solids.push_back(node);
+        else if (!kind.empty())
+            ORVAN_RAISE(physics::EngineError, "invalid body type", rt::diag::MakeNameInfo(kind));
+        if (!kind.empty())
+            continue;
+        const auto first = static_cast<std::ptrdiff_t>(next.size());
+        for (const auto& [tag, child] : *node.shape)
+            next.push_back({&child, &node.description->Append(tag).tree});
+        std::reverse(next.begin() + first, next.end());
+    }
+
+    static const TagTree mask = geometry::MakeMask({geometry::kPositions, geometry::kTriangles});
+    const Body* wearer = nullptr;
+    std::vector<TagTree*> descriptions;
+    const auto add = [&](const Node& node, std::unique_ptr<Body> body)
+    {
+        const std::string name = std::string(Text(*node.shape)) + "-" + std::to_string(bodies_.size());
+        Assign(*node.description, Text(*node.shape));
+        DocComposer{*node.description}("Name", name)("Mesh");
+        CopyFiltered(Resolve(*node.description, "Mesh"), mask, *node.shape);
+        descriptions.push_back(node.description);
+        bodies_.push_back({name, std::move(body)});
+    };
+    for (const Node& node : solids)
+    {
+        add(node, CreateSolid(world_, *node.shape));
+        if (!wearer && Text(*node.shape) == "Guided")
+            wearer = bodies_.back().body.get();
+    }
+    for (const Node& node : cloths)
+        add(node, CreateCloth(world_, wearer, *node.shape));
+    return descriptions;
+}
+
+void Scene::ShareMemory(std::span<TagTree* const> descriptions)
+{
+    const auto sizeOf = [](const TagTree& description)
+    { return Fetch(Resolve(description, "Mesh"), geometry::kPositions).size() * sizeof(Vector3); };
+    std::uint64_t size = 0;
+    for (const TagTree* const description : descriptions)
+        size += sizeOf(*description);
+    if (size == 0)
+        return;
+
+    for (const char* const format : {"Kelvor.{}.Memory", "Kelvor.{}.Input", "Kelvor.{}.Output"})
+        sharedNames_.push_back(physics::MakeUniqueName(format));
+    const auto memory = physics::SharedMemory::Create(sharedNames_[0], size);
+    world_.inputMutex = physics::SharedMutex::Create(sharedNames_[1]);
+    world_.outputMutex = physics::SharedMutex::Create(sharedNames_[2]);
+    TagTree& ipc = description_.Emplace(0, "Ipc").tree;
+    DocComposer{ipc}("Memory", sharedNames_[0])("InputMutex", sharedNames_[1])("OutputMutex",
+                                                                               sharedNames_[2]);
+
+    std::uint64_t offset = 0;
+    for (std::size_t index = 0; index < bodies_.size(); ++index)
+    {
+        const std::uint64_t own = sizeOf(*descriptions[index]);
+        bodies_[index].body->region = memory.Map(offset, own);
+        if (own > 0)
+            DocComposer{*descriptions[index]}(Tag("Ipc") / "Offset", offset)(Tag("Ipc") / "Size", own);
+        offset += own;
+    }
+}
+
+void Scene::RemoveSharedNames()
+{
+    if (sharedNames_.empty())
+        return;
+    physics::SharedMemory::RemoveName(sharedNames_[0]);
+    physics::SharedMutex::RemoveName(sharedNames_[1]);
+    physics::SharedMutex::RemoveName(sharedNames_[2]);
+    sharedNames_.clear();
+}
+
+void Scene::SetParameters(const TagTree& parameters)
+{
+    TagTree combined = world_.parameters;
+    Combine(combined, parameters, Combiner::ReplaceChildren);
+    ApplyParameters(std::move(combined));
+}
+
+void Scene::ApplyParameters(TagTree parameters)
+{
+    const float timeStep = FetchOr(parameters, "TimeStep", 0.01f);
+    if (!(timeStep > 0 && timeStep <= 1))
+        ORVAN_RAISE(rt::diag::ArgumentError, "invalid time step", rt::diag::ValueInfo<float>(timeStep));
+    world_.solver->SetParameters(ReadParameters(parameters));
+    world_.timeStep = timeStep;
+    world_.parameters = std::move(parameters);
+}
+
+void Scene::Perform(std::string_view command, const TagTree& content)
+{
+    const std::string_view name = Text(Resolve(content, "Body"));
+    const auto found = std::ranges::find(bodies_, name, &NamedBody::name);
+    if (found == bodies_.end())
+        ORVAN_RAISE(physics::EngineError, "invalid body name", rt::diag::MakeNameInfo(name));
+    if (command == "SetGroup")
+        found->body->group = Fetch<unsigned>(content, "Group");
+    else
+        found->body->Perform(command, content);
+}
+
+TagTree Scene::CastRay(const TagTree& content) const
+{
+    const Vector3 origin = ReadVectorTree(Resolve(content, Tag("Ray") / "Origin"));
+    const Vector3 direction = ReadVectorTree(Resolve(content, Tag("Ray") / "Direction"));
+    const auto group = FetchOptional<unsigned>(content, "Group");
+    std::optional<solver::RayHit> nearest;
+    const NamedBody* owner = nullptr;
+    for (const NamedBody& candidate : bodies_)
+    {
+        if (group && candidate.body->group != *group)
+            continue;
+        const auto hit = candidate.body->CastRay(origin, direction);
+        if (hit && (!nearest || hit->distance < nearest->distance))
+        {
+            nearest = hit;
+            owner = &candidate;
+        }
+    }
+
+    TagTree answer;
+    answer.Append("Token", Resolve(content, "Token"));
+    if (nearest)
+        DocComposer{answer}("Body", owner->name)("Particle", nearest->vertex);
+    return answer;
+}
+
+} // namespace orvan::simulator
