@@ -19,18 +19,20 @@
 namespace orvan::testing
 {
 
-/// Where the runner is, with the documents of its sample.
-inline boost::filesystem::path SampleFolder()
+/// Where a sample's program is, with its documents.
+inline boost::filesystem::path SampleFolder(const char* sample = "runner")
 {
-    return rt::bits::os::GetProgramPath().parent_path().parent_path() / "samples" / "runner";
+    return rt::bits::os::GetProgramPath().parent_path().parent_path() / "samples" / sample;
 }
 
-/// A running process. What it and its children write to the standard error stream is read as it comes.
+/// A running process: the runner, or another program of its kind. What it and its children write to the
+/// standard error stream is read as it comes.
 class Runner
 {
 public:
     /// Runs in a folder, which it also takes for the temporary one.
-    explicit Runner(const TemporaryFolder& folder)
+    explicit Runner(const TemporaryFolder& folder,
+                    const boost::filesystem::path& program = SampleFolder() / "runner")
     {
         int ends[2];
         EXPECT_EQ(::pipe(ends), 0);
@@ -41,7 +43,7 @@ public:
         ::dup2(writer.Get(), STDERR_FILENO);
         const std::string temporary = "TMP=" + folder.Path().string();
         id_ = rt::bits::os::StartChild(
-            {"env", {temporary, (SampleFolder() / "runner").string(), "bootstrap.yaml"}, folder.Path(), 0});
+            {"env", {temporary, program.string(), "bootstrap.yaml"}, folder.Path(), 0});
     }
 
     void StopReading() { output_.reset(); }
