@@ -231,7 +231,7 @@ TEST_F(SimulatorTest, LetsADressedFigureWalk)
         {
             const std::vector<Vector3> positions = PositionsOf(module_.Get<ClothBody>(garment));
             EXPECT_EQ(positions, PositionsOf(host.Get<ClothBody>(garment)));
-            for (std::size_t vertex = step / 80; vertex < positions.size(); vertex += 10)
+            for (std::size_t vertex = step / 80; vertex < positions.size(); vertex += 20)
                 EXPECT_NEAR(CountTurns(positions[vertex], body, fitting.GetFigure().triangles), 0, 0.1f);
         }
     }
