@@ -217,13 +217,13 @@ auto Try(EKelvorResult& result, Object* object, const const_string& signature, B
         return value;
 }
 
-/// The same for a static function without a result.
+/// The same for a static function that doesn't.
 template <typename Body>
-void Try(const const_string& signature, Body&& body) noexcept
+auto Try(const const_string& signature, Body&& body) noexcept
 {
     const StaticReporter reporter;
     EKelvorResult ignored;
-    Try(ignored, &reporter, signature, std::forward<Body>(body));
+    return Try(ignored, &reporter, signature, std::forward<Body>(body));
 }
 
 } // namespace orvan::kelvor

@@ -51,15 +51,19 @@ std::string ExpandEnvironment(std::string_view text)
     }
 }
 
-boost::filesystem::path CoercePath(std::string_view text)
+boost::filesystem::path ToPath(std::string_view text)
 {
     if (!str::IsSystemText(text))
         ORVAN_RAISE(diag::CastError, "path coercion failed", diag::MakeSourceInfo(text));
-
-    // Done before the expansion: on this system a folder in a variable may have a backslash in its name.
     std::string separated(text);
     std::ranges::replace(separated, '\\', '/');
-    return ExpandEnvironment(separated);
+    return separated;
+}
+
+boost::filesystem::path CoercePath(std::string_view text)
+{
+    // Expanded last: on this system a folder in a variable may have a backslash in its name.
+    return ExpandEnvironment(ToPath(text).native());
 }
 
 boost::filesystem::path JoinExisting(const boost::filesystem::path& base, const boost::filesystem::path& name)

@@ -8,10 +8,13 @@
 namespace orvan::rt::bits::fs
 {
 
-/// The path that a text in a document names, with %NAME% references expanded.
+/// The path that a text names.
 ///
-/// A backslash separates folders, as documents are also written on Windows; nothing else is normalised.
+/// A backslash separates folders, as texts are also written on Windows; nothing else is normalised.
 /// A text that is not UTF-8, or holds a NUL, raises diag::CastError "path coercion failed".
+boost::filesystem::path ToPath(std::string_view text);
+
+/// The same for texts in documents, with %NAME% references expanded.
 boost::filesystem::path CoercePath(std::string_view text);
 
 /// Replaces each %NAME% by the environment variable NAME. References to variables that are not set stay as

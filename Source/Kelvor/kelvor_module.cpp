@@ -1,0 +1,45 @@
+#include "Source/Kelvor/kelvor_module.hpp"
+
+#include "Source/Kelvor/services/filesystem.hpp"
+#include "Source/Kelvor/services/messaging.hpp"
+#include "Source/Kelvor/system/tarsk.hpp"
+#include "engine/object/package.hpp"
+
+namespace
+{
+
+void TellFunctionLibrary()
+{
+    orvan::kelvor::Try(
+        "void __cdecl FKelvorModule::OnPostEngineInit(void)",
+        []
+        {
+            const FName function = "OnPostEngineInit";
+            UObject* const library = FindObject(
+                "/Pellam/devorareda/Private/PellamFunctionsLibrary.Default__PellamFunctionsLibrary_C");
+            if (library && library->GetClass().FindFunction(function))
+                CallFunction(library, function);
+        });
+}
+
+} // namespace
+
+void FKelvorModule::StartupModule()
+{
+    FCoreDelegates::OnPostEngineInit.Add(TellFunctionLibrary);
+}
+
+IModuleInterface* InitializeModule()
+{
+    orvan::kelvor::RegisterClasses();
+    return new FKelvorModule();
+}
+
+void orvan::kelvor::RegisterClasses()
+{
+    UKelvorFilesystemService::StaticClass();
+    UKelvorFilesystemWatcher::StaticClass();
+    UKelvorMessagingService::StaticClass();
+    UKelvorTarsk::StaticClass();
+    UKelvorTarskBase::StaticClass();
+}

@@ -1,0 +1,715 @@
+#include "Source/Kelvor/services/filesystem.hpp"
+
+#include "Source/Kelvor/services/known_folder.hpp"
+#include "Source/Kelvor/system/digest.hpp"
+#include "engine/core/directory_watcher.hpp"
+#include "engine/core/paths.hpp"
+#include "engine/object/declare.hpp"
+#include "runtime/bits/storage/filesystem/copy.hpp"
+#include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/bits/storage/filesystem/file_stream.hpp"
+#include "runtime/bits/storage/filesystem/file_writer.hpp"
+#include "runtime/bits/storage/filesystem/path.hpp"
+
+#include <boost/filesystem/directory.hpp>
+#include <boost/filesystem/operations.hpp>
+
+#include <algorithm>
+#include <filesystem>
+#include <limits>
+
+using orvan::kelvor::FileDialog;
+using orvan::kelvor::FileDialogAnswer;
+using orvan::kelvor::Try;
+using orvan::rt::bits::str::CoerceFmt;
+namespace bits = orvan::rt::bits;
+namespace diag = orvan::rt::diag;
+namespace fs = boost::filesystem;
+
+namespace
+{
+
+const FHeader kHeader = {"/Script/Kelvor", "services/filesystem_010419"};
+
+fs::path ToPath(const FString& text)
+{
+    return bits::fs::ToPath(ToConstString(text));
+}
+
+FString ToText(const fs::path& path)
+{
+    return ToFString(path.string());
+}
+
+/// What a path is completed against.
+fs::path ToBase(const FString& text)
+{
+    return text.IsEmpty() ? fs::current_path() : ToPath(text);
+}
+
+std::string_view AsText(const TArray<std::uint8_t>& bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+FDateTime GetLastWriteTime(const fs::path& path)
+{
+    // Boost knows the time in seconds only.
+    const auto time = std::filesystem::last_write_time(path.native());
+    return FDateTime(std::chrono::file_clock::to_sys(time));
+}
+
+/// Adds all bytes to a file, or none.
+void AppendToFile(const fs::path& path, std::string_view bytes)
+{
+    const std::uintmax_t size = fs::file_size(path);
+    try
+    {
+        bits::fs::filebuf file(path, std::ios_base::out | std::ios_base::app | std::ios_base::binary);
+        file.write(bytes);
+        file.flush();
+    }
+    catch (...)
+    {
+        boost::system::error_code ignored;
+        fs::resize_file(path, size, ignored);
+        throw;
+    }
+}
+
+/// Asks the user. A cancelled dialog is no error, but leaves a script's node by `failed` all the same.
+FileDialogAnswer Show(EKelvorResult& result, const UKelvorTarskBase* service,
+                      const orvan::const_string& signature, const FileDialog& dialog)
+{
+    FileDialogAnswer answer =
+        Try(result, service, signature, [&] { return orvan::kelvor::showFileDialog(dialog); });
+    if (answer.paths.empty())
+        result = EKelvorResult::failed;
+    return answer;
+}
+
+FString GetFirst(const TArray<FString>& paths)
+{
+    return paths.empty() ? FString() : paths.front();
+}
+
+} // namespace
+
+const UScriptStruct& FKelvorFilesystemFilter::StaticStruct()
+{
+    using declare::Field;
+    static const UScriptStruct type(
+        kHeader, "KelvorFilesystemFilter",
+        {Field("Name", &FKelvorFilesystemFilter::Name, CPF_BlueprintVisible),
+         Field("Pattern", &FKelvorFilesystemFilter::Pattern, CPF_BlueprintVisible)});
+    return type;
+}
+
+const UClass& UKelvorFilesystemWatcher::StaticClass()
+{
+    static const UClass type =
+        declare::Class<UKelvorFilesystemWatcher, UKelvorTarskBase>(kHeader, "KelvorFilesystemWatcher",
+                                                                   "Kelvor|Filesystem")
+            .Metadata({{"BlueprintType", "true"}})
+            .Signature<FKelvorFilesystemChangedDelegate>("KelvorFilesystemChangedDelegate",
+                                                         "modified, added, removed, changed")
+            .Property("OnChanged", &UKelvorFilesystemWatcher::OnChanged, CPF_BlueprintAssignable);
+    return type;
+}
+
+void UKelvorFilesystemWatcher::Start(UKelvorTarsk& tarsk,
+                                     const std::shared_ptr<FDirectoryWatcher>& directoryWatcher,
+                                     const FString& path, bool directories, bool subtree)
+{
+    Setup(&tarsk);
+    registration_ = directoryWatcher->Watch(
+        path, directories, subtree,
+        [watcher = TWeakObjectPtr<UKelvorFilesystemWatcher>(this)](const TArray<FFileChange>& changes)
+        {
+            if (watcher)
+                watcher->BroadcastChanges(changes);
+        });
+    directoryWatcher_ = directoryWatcher;
+}
+
+void UKelvorFilesystemWatcher::BroadcastChanges(const TArray<FFileChange>& changes) const
+{
+    Try(
+        this,
+        "void __cdecl UKelvorFilesystemWatcher::BroadcastChanges(const class TArray<struct FFileChange,class "
+        "TSizedDefaultAllocator<32> > &) const",
+        [&]
+        {
+            TArray<FString> files[4];
+            for (const FFileChange& change : changes)
+                files[static_cast<int>(change.change)].push_back(change.fileName);
+            const auto& [added, modified, removed, changed] = files;
+            OnChanged.Broadcast(modified, added, removed, changed);
+            return true;
+        },
+        false);
+}
+
+void UKelvorFilesystemWatcher::Release()
+{
+    if (const std::shared_ptr<FDirectoryWatcher> directoryWatcher = directoryWatcher_.lock())
+        directoryWatcher->Stop(registration_);
+    directoryWatcher_.reset();
+    UKelvorTarskBase::Release();
+}
+
+const UClass& UKelvorFilesystemService::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorFilesystemService;
+    const auto titled = [](const char* title) { return Pure + Meta("CompactNodeTitle", title); };
+    static const UClass type =
+        Class<Self, UKelvorTarskBase>(kHeader, "KelvorFilesystemService", "Kelvor|Filesystem")
+            .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
+            .Function("Absolute", &Self::Absolute, "path, base", Pure)
+            .Function("Append", &Self::Append, "parent, child",
+                      titled("\\") + Meta("Keywords", "Combine Add"))
+            .Function("Canonical", &Self::Canonical, "path, base", Pure)
+            .Function("Compose", &Self::Compose, "parts", titled("+") + Meta("Keywords", "Combine Join"))
+            .Function("Copy", &Self::Copy, "result, from, to")
+            .Function("CreateDirectories", &Self::CreateDirectories, "result, path")
+            .Function("CurrentPath", &Self::CurrentPath, "", titled("CWD"))
+            .Function("Equivalent", &Self::Equivalent, "first, second", titled("=="))
+            .Function("Exists", &Self::Exists, "path", titled("EXISTS"))
+            .Function("Expand", &Self::Expand, "path", Pure)
+            .Function("Extension", &Self::Extension, "path", titled("EXTENSION"))
+            .Function("Filename", &Self::Filename, "path", titled("FILENAME"))
+            .Function("FileSize", &Self::FileSize, "path", titled("SIZE"))
+            .Function("Hash", &Self::Hash, "result, digest, path, hashFunction=sha1, attributes=false")
+            .Function("IsAbsolute", &Self::IsAbsolute, "path", Pure)
+            .Function("IsDirectory", &Self::IsDirectory, "path", Pure)
+            .Function("IsEmpty", &Self::IsEmpty, "path", Pure)
+            .Function("IsRegularFile", &Self::IsRegularFile, "path", Pure)
+            .Function("KnownDirectoryPath", &Self::KnownDirectoryPath, "folderId", Pure)
+            .Function("LastWriteTime", &Self::LastWriteTime, "path", Pure)
+            .Function("List", &Self::List, "result, directories, files, others, path", Advanced("others"))
+            .Function("MakeFileDialogFlags", &Self::MakeFileDialogFlags,
+                      "allowMultiselect, strictFileTypes, forceFilesystem, allNonstorageItems, noValidate, "
+                      "createPrompt, shareAware, noTestFileCreate, noDereferenceLinks, dontAddToRecent, "
+                      "forceShowHidden, forcePreviewPane",
+                      Pure + Advanced("1"))
+            .Function("MakePreferred", &Self::MakePreferred, "path", titled("PREFERRED"))
+            .Function("ParentPath", &Self::ParentPath, "path", titled("PARENT"))
+            .Function("PreferredSeparator", &Self::PreferredSeparator, "", titled("SEPARATOR"))
+            .Function("ProjectDirectoryPath", &Self::ProjectDirectoryPath, "", Pure)
+            .Function("Read", &Self::Read, "result, target, path")
+            .Function("Relative", &Self::Relative, "path, base", Pure)
+            .Function("RelativePath", &Self::RelativePath, "path", Pure)
+            .Function("RemoveAll", &Self::RemoveAll, "path")
+            .Function("Rename", &Self::Rename, "from, to")
+            .Function("ReplaceExtension", &Self::ReplaceExtension, "path, extension", Pure)
+            .Function("RootDirectory", &Self::RootDirectory, "path", Pure)
+            .Function("RootName", &Self::RootName, "path", titled("ROOT"))
+            .Function("RootPath", &Self::RootPath, "path", Pure)
+            .Function("SavedDirectoryPath", &Self::SavedDirectoryPath, "", Pure)
+            .Function("Setup", &Self::Setup, "result, tarsk")
+            .Function("ShowFileOpenDialog", &Self::ShowFileOpenDialog,
+                      "result, selected, multiSelected, title, path, filters, flags",
+                      Advanced("path, flags, multiSelected"))
+            .Function("ShowFileSaveDialog", &Self::ShowFileSaveDialog,
+                      "result, selected, filterIndex, title, path, name, filters, flags",
+                      Advanced("filterIndex, path, flags"))
+            .Function("ShowFolderOpenDialog", &Self::ShowFolderOpenDialog,
+                      "result, selected, multiSelected, title, path, flags",
+                      Advanced("path, flags, multiSelected"))
+            .Function("Split", &Self::Split, "path, parts", titled("/"))
+            .Function("Stem", &Self::Stem, "path", titled("STEM"))
+            .Function("TempDirectoryPath", &Self::TempDirectoryPath, "", Pure)
+            .Function("UniquePath", &Self::UniquePath, "model", Pure)
+            .Function("Watch", &Self::Watch, "path, directories, subtree, outer=None", Advanced("outer"))
+            .Function("WeaklyCanonical", &Self::WeaklyCanonical, "path", Pure)
+            .Function("Write", &Self::Write, "result, path, source, append", Advanced("append"));
+    return type;
+}
+
+FString UKelvorFilesystemService::Absolute(const FString& path, FString base) const
+{
+    return Try(
+        this,
+        "class FString __cdecl UKelvorFilesystemService::Absolute(const class FString &,class FString) const",
+        [&] { return ToText(fs::absolute(ToPath(path), ToBase(base))); }, {});
+}
+
+FString UKelvorFilesystemService::Append(const FString& parent, const FString& child)
+{
+    return Try(
+        "class FString __cdecl UKelvorFilesystemService::Append(const class FString &,const class FString &)",
+        [&] { return ToText(ToPath(parent) / ToPath(child)); });
+}
+
+FString UKelvorFilesystemService::Canonical(const FString& path, FString base) const
+{
+    return Try(this,
+               "class FString __cdecl UKelvorFilesystemService::Canonical(const class FString &,class "
+               "FString) const",
+               [&] { return ToText(fs::canonical(ToPath(path), ToBase(base))); }, {});
+}
+
+FString UKelvorFilesystemService::Compose(const TArray<FString>& parts)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::Compose(const class TArray<class "
+               "FString,class TSizedDefaultAllocator<32> > &)",
+               [&]
+               {
+                   fs::path path;
+                   for (const FString& part : parts)
+                       path /= ToPath(part);
+                   return ToText(path);
+               });
+}
+
+void UKelvorFilesystemService::Copy(EKelvorResult& result, const FString& from, const FString& to) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorFilesystemService::Copy(enum EKelvorResult &,const class FString &,const class "
+        "FString &) const",
+        [&]
+        {
+            GetTarsk();
+            bits::fs::Copy(ToPath(from), ToPath(to));
+        });
+}
+
+void UKelvorFilesystemService::CreateDirectories(EKelvorResult& result, const FString& path) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorFilesystemService::CreateDirectories(enum EKelvorResult &,const class FString "
+        "&) const",
+        [&]
+        {
+            GetTarsk();
+            fs::create_directories(ToPath(path));
+        });
+}
+
+FString UKelvorFilesystemService::CurrentPath() const
+{
+    return Try(this, "class FString __cdecl UKelvorFilesystemService::CurrentPath(void) const",
+               [] { return ToText(fs::current_path()); }, {});
+}
+
+bool UKelvorFilesystemService::Equivalent(const FString& first, const FString& second) const
+{
+    return Try(
+        this,
+        "bool __cdecl UKelvorFilesystemService::Equivalent(const class FString &,const class FString &) "
+        "const",
+        [&] { return fs::equivalent(ToPath(first), ToPath(second)); }, false);
+}
+
+bool UKelvorFilesystemService::Exists(const FString& path) const
+{
+    return Try(
+        this, "bool __cdecl UKelvorFilesystemService::Exists(const class FString &) const",
+        [&] { return fs::exists(ToPath(path)); }, false);
+}
+
+FString UKelvorFilesystemService::Expand(const FString& path) const
+{
+    return Try(this, "class FString __cdecl UKelvorFilesystemService::Expand(const class FString &) const",
+               [&] { return ToFString(bits::fs::ExpandEnvironment(ToConstString(path))); }, {});
+}
+
+FString UKelvorFilesystemService::Extension(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::Extension(const class FString &)",
+               [&] { return ToText(ToPath(path).extension()); });
+}
+
+FString UKelvorFilesystemService::Filename(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::Filename(const class FString &)",
+               [&] { return ToText(ToPath(path).filename()); });
+}
+
+std::int32_t UKelvorFilesystemService::FileSize(const FString& path) const
+{
+    return Try(
+        this, "int __cdecl UKelvorFilesystemService::FileSize(const class FString &) const",
+        [&]
+        {
+            const std::uint64_t size = fs::file_size(ToPath(path));
+            if (size > std::numeric_limits<std::int32_t>::max())
+                ORVAN_RAISE(diag::DomainError, "file size is not representable",
+                            diag::ValueInfo<std::uint64_t>(size));
+            return static_cast<std::int32_t>(size);
+        },
+        0);
+}
+
+void UKelvorFilesystemService::Hash(EKelvorResult& result, TArray<std::uint8_t>& digest, const FString& path,
+                                    EKelvorHashFunction hashFunction, bool attributes) const
+{
+    digest = Try(
+        result, this,
+        "void __cdecl UKelvorFilesystemService::Hash(enum EKelvorResult &,class TArray<unsigned char,class "
+        "TSizedDefaultAllocator<32> > &,const class FString &,enum EKelvorHashFunction,bool) const",
+        [&]
+        {
+            GetTarsk();
+            const fs::path file = ToPath(path);
+            return orvan::kelvor::MakeDigest(hashFunction,
+                                             [&](const auto& take)
+                                             {
+                                                 if (attributes)
+                                                     take(CoerceFmt("{}|{}", fs::canonical(file).string(),
+                                                                    GetLastWriteTime(file).GetTicks()));
+                                                 else
+                                                     bits::fs::ReadBlocks(file, take);
+                                             });
+        });
+}
+
+bool UKelvorFilesystemService::IsAbsolute(const FString& path)
+{
+    return Try("bool __cdecl UKelvorFilesystemService::IsAbsolute(const class FString &)",
+               [&] { return ToPath(path).is_absolute(); });
+}
+
+bool UKelvorFilesystemService::IsDirectory(const FString& path) const
+{
+    return Try(
+        this, "bool __cdecl UKelvorFilesystemService::IsDirectory(const class FString &) const",
+        [&] { return fs::is_directory(ToPath(path)); }, false);
+}
+
+bool UKelvorFilesystemService::IsEmpty(const FString& path) const
+{
+    return Try(
+        this, "bool __cdecl UKelvorFilesystemService::IsEmpty(const class FString &) const",
+        [&] { return fs::is_empty(ToPath(path)); }, false);
+}
+
+bool UKelvorFilesystemService::IsRegularFile(const FString& path) const
+{
+    return Try(
+        this, "bool __cdecl UKelvorFilesystemService::IsRegularFile(const class FString &) const",
+        [&] { return fs::is_regular_file(ToPath(path)); }, false);
+}
+
+FString UKelvorFilesystemService::KnownDirectoryPath(FString folderId) const
+{
+    return Try(
+        this, "class FString __cdecl UKelvorFilesystemService::KnownDirectoryPath(class FString) const",
+        [&]
+        {
+            const auto path = orvan::kelvor::FindKnownFolder(ToConstString(folderId));
+            if (!path)
+                ORVAN_RAISE(diag::OsError, "system call failed", diag::NameInfo(ToConstString(folderId)));
+            return ToText(*path);
+        },
+        {});
+}
+
+FDateTime UKelvorFilesystemService::LastWriteTime(const FString& path) const
+{
+    return Try(
+        this, "struct FDateTime __cdecl UKelvorFilesystemService::LastWriteTime(const class FString &) const",
+        [&] { return GetLastWriteTime(ToPath(path)); }, {});
+}
+
+void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& directories,
+                                    TArray<FString>& files, TArray<FString>& others, FString path) const
+{
+    for (TArray<FString>* const list : {&directories, &files, &others})
+        list->clear();
+    Try(result, this,
+        "void __cdecl UKelvorFilesystemService::List(enum EKelvorResult &,class TArray<class FString,class "
+        "TSizedDefaultAllocator<32> > &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
+        "&,class TArray<class FString,class TSizedDefaultAllocator<32> > &,class FString) const",
+        [&]
+        {
+            GetTarsk();
+            if (path.IsEmpty())
+            {
+                directories = {"/"}; // the only drive
+                return;
+            }
+            std::vector<fs::directory_entry> entries(fs::directory_iterator(ToPath(path)), {});
+            std::ranges::sort(entries, {}, [](const auto& entry) { return entry.path().native(); });
+            for (const fs::directory_entry& entry : entries)
+            {
+                boost::system::error_code isGone;
+                const fs::file_type type = entry.status(isGone).type();
+                TArray<FString>& list = type == fs::directory_file ? directories
+                                        : type == fs::regular_file ? files
+                                                                   : others;
+                list.push_back(ToText(entry.path()));
+            }
+        });
+}
+
+std::int32_t UKelvorFilesystemService::MakeFileDialogFlags(bool allowMultiselect, bool strictFileTypes,
+                                                           bool forceFilesystem, bool allNonstorageItems,
+                                                           bool noValidate, bool createPrompt,
+                                                           bool shareAware, bool noTestFileCreate,
+                                                           bool noDereferenceLinks, bool dontAddToRecent,
+                                                           bool forceShowHidden, bool forcePreviewPane)
+{
+    return allowMultiselect * 0x200 | strictFileTypes * 0x4 | forceFilesystem * 0x40 |
+           allNonstorageItems * 0x80 | noValidate * 0x100 | createPrompt * 0x2000 | shareAware * 0x4000 |
+           noTestFileCreate * 0x10000 | noDereferenceLinks * 0x100000 | dontAddToRecent * 0x2000000 |
+           forceShowHidden * 0x10000000 | forcePreviewPane * 0x40000000;
+}
+
+FString UKelvorFilesystemService::MakePreferred(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::MakePreferred(const class FString &)",
+               [&] { return ToText(ToPath(path).make_preferred()); });
+}
+
+FString UKelvorFilesystemService::ParentPath(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::ParentPath(const class FString &)",
+               [&] { return ToText(ToPath(path).parent_path()); });
+}
+
+FString UKelvorFilesystemService::PreferredSeparator()
+{
+    return FString(std::u16string(1, fs::path::preferred_separator));
+}
+
+FString UKelvorFilesystemService::ProjectDirectoryPath() const
+{
+    return Try(this, "class FString __cdecl UKelvorFilesystemService::ProjectDirectoryPath(void) const",
+               [] { return ToText(fs::canonical(ToPath(FPaths::projectDir))); }, {});
+}
+
+void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>& target,
+                                    const FString& path) const
+{
+    target = Try(result, this,
+                 "void __cdecl UKelvorFilesystemService::Read(enum EKelvorResult &,class TArray<unsigned "
+                 "char,class TSizedDefaultAllocator<32> > &,const class FString &) const",
+                 [&]
+                 {
+                     GetTarsk();
+                     const auto file = bits::fs::CreateFileMapping(ToPath(path));
+                     const std::string_view bytes = file->GetView();
+                     return TArray<std::uint8_t>(bytes.begin(), bytes.end());
+                 });
+}
+
+FString UKelvorFilesystemService::Relative(const FString& path, const FString& base) const
+{
+    return Try(this,
+               "class FString __cdecl UKelvorFilesystemService::Relative(const class FString &,const class "
+               "FString &) const",
+               [&] { return ToText(fs::relative(ToPath(path), ToBase(base))); }, {});
+}
+
+FString UKelvorFilesystemService::RelativePath(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::RelativePath(const class FString &)",
+               [&] { return ToText(ToPath(path).relative_path()); });
+}
+
+std::int32_t UKelvorFilesystemService::RemoveAll(const FString& path) const
+{
+    return Try(
+        this, "int __cdecl UKelvorFilesystemService::RemoveAll(const class FString &) const",
+        [&]
+        {
+            GetTarsk();
+            return static_cast<std::int32_t>(fs::remove_all(ToPath(path)));
+        },
+        0);
+}
+
+bool UKelvorFilesystemService::Rename(const FString& from, const FString& to) const
+{
+    return Try(
+        this,
+        "bool __cdecl UKelvorFilesystemService::Rename(const class FString &,const class FString &) const",
+        [&]
+        {
+            GetTarsk();
+            fs::rename(ToPath(from), ToPath(to));
+            return true;
+        },
+        false);
+}
+
+FString UKelvorFilesystemService::ReplaceExtension(const FString& path, FString extension)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::ReplaceExtension(const class FString &,class "
+               "FString)",
+               [&] { return ToText(ToPath(path).replace_extension(ToPath(extension))); });
+}
+
+FString UKelvorFilesystemService::RootDirectory(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::RootDirectory(const class FString &)",
+               [&] { return ToText(ToPath(path).root_directory()); });
+}
+
+FString UKelvorFilesystemService::RootName(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::RootName(const class FString &)",
+               [&] { return ToText(ToPath(path).root_name()); });
+}
+
+FString UKelvorFilesystemService::RootPath(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::RootPath(const class FString &)",
+               [&] { return ToText(ToPath(path).root_path()); });
+}
+
+FString UKelvorFilesystemService::SavedDirectoryPath() const
+{
+    return FPaths::projectSavedDir;
+}
+
+void UKelvorFilesystemService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
+{
+    Try(result, this,
+        "void __cdecl UKelvorFilesystemService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+        [&]
+        {
+            auto directoryWatcher = std::make_shared<FDirectoryWatcher>();
+            UKelvorTarskBase::Setup(tarsk);
+            directoryWatcher_ = std::move(directoryWatcher);
+            ticker_ = FTSTicker::GetCoreTicker().AddTicker(TWeakObjectPtr<UKelvorFilesystemService>(this),
+                                                           [this](float)
+                                                           {
+                                                               directoryWatcher_->Tick();
+                                                               return true;
+                                                           });
+        });
+}
+
+void UKelvorFilesystemService::ShowFileOpenDialog(EKelvorResult& result, FString& selected,
+                                                  TArray<FString>& multiSelected, FString title, FString path,
+                                                  const TArray<FKelvorFilesystemFilter>& filters,
+                                                  std::int32_t flags) const
+{
+    multiSelected = Show(result, this,
+                         "void __cdecl UKelvorFilesystemService::ShowFileOpenDialog(enum EKelvorResult "
+                         "&,class FString &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
+                         "&,class FString,class FString,const class TArray<struct "
+                         "FKelvorFilesystemFilter,class TSizedDefaultAllocator<32> > &,int) const",
+                         {FileDialog::Kind::OpenFile, title, path, {}, filters, flags})
+                        .paths;
+    selected = GetFirst(multiSelected);
+}
+
+void UKelvorFilesystemService::ShowFileSaveDialog(EKelvorResult& result, FString& selected,
+                                                  std::int32_t& filterIndex, FString title, FString path,
+                                                  FString name,
+                                                  const TArray<FKelvorFilesystemFilter>& filters,
+                                                  std::int32_t flags) const
+{
+    const FileDialogAnswer answer =
+        Show(result, this,
+             "void __cdecl UKelvorFilesystemService::ShowFileSaveDialog(enum EKelvorResult &,class FString "
+             "&,int &,class FString,class FString,class FString,const class TArray<struct "
+             "FKelvorFilesystemFilter,class TSizedDefaultAllocator<32> > &,int) const",
+             {FileDialog::Kind::SaveFile, title, path, name, filters, flags});
+    selected = GetFirst(answer.paths);
+    filterIndex = answer.filterIndex;
+}
+
+void UKelvorFilesystemService::ShowFolderOpenDialog(EKelvorResult& result, FString& selected,
+                                                    TArray<FString>& multiSelected, FString title,
+                                                    FString path, std::int32_t flags) const
+{
+    multiSelected = Show(result, this,
+                         "void __cdecl UKelvorFilesystemService::ShowFolderOpenDialog(enum EKelvorResult "
+                         "&,class FString &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
+                         "&,class FString,class FString,int) const",
+                         {FileDialog::Kind::OpenFolder, title, path, {}, {}, flags})
+                        .paths;
+    selected = GetFirst(multiSelected);
+}
+
+void UKelvorFilesystemService::Split(const FString& path, TArray<FString>& parts)
+{
+    parts = Try("void __cdecl UKelvorFilesystemService::Split(const class FString &,class TArray<class "
+                "FString,class TSizedDefaultAllocator<32> > &)",
+                [&]
+                {
+                    TArray<FString> elements;
+                    for (const fs::path& element : ToPath(path))
+                        elements.push_back(ToText(element));
+                    return elements;
+                });
+}
+
+FString UKelvorFilesystemService::Stem(const FString& path)
+{
+    return Try("class FString __cdecl UKelvorFilesystemService::Stem(const class FString &)",
+               [&] { return ToText(ToPath(path).stem()); });
+}
+
+FString UKelvorFilesystemService::TempDirectoryPath() const
+{
+    return Try(this, "class FString __cdecl UKelvorFilesystemService::TempDirectoryPath(void) const",
+               [] { return ToFString(bits::fs::ExpandEnvironment("%TEMP%")); }, {});
+}
+
+FString UKelvorFilesystemService::UniquePath(FString model) const
+{
+    return Try(this, "class FString __cdecl UKelvorFilesystemService::UniquePath(class FString) const",
+               [&] { return ToText(fs::unique_path(ToPath(model))); }, {});
+}
+
+UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, bool directories, bool subtree,
+                                                          UObject* outer)
+{
+    return Try(
+        this,
+        "class UKelvorFilesystemWatcher *__cdecl UKelvorFilesystemService::Watch(const class FString "
+        "&,bool,bool,class UObject *)",
+        [&]
+        {
+            UKelvorTarsk& tarsk = GetTarsk();
+            auto* const watcher = NewObject<UKelvorFilesystemWatcher>(outer ? outer : this, {}, RF_Transient);
+            if (!watcher)
+                ORVAN_RAISE(diag::RuntimeError, "object creation failed");
+            watcher->Start(tarsk, directoryWatcher_, path, directories, subtree);
+            Log("Filesystem Watcher created (Path={}, Directories={}, Subtree={}).", path, directories,
+                subtree);
+            return watcher;
+        },
+        nullptr);
+}
+
+FString UKelvorFilesystemService::WeaklyCanonical(const FString& path) const
+{
+    return Try(this,
+               "class FString __cdecl UKelvorFilesystemService::WeaklyCanonical(const class FString &) const",
+               [&] { return ToText(fs::weakly_canonical(ToPath(path))); }, {});
+}
+
+void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
+                                     const TArray<std::uint8_t>& source, bool append) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorFilesystemService::Write(enum EKelvorResult &,const class FString &,const class "
+        "TArray<unsigned char,class TSizedDefaultAllocator<32> > &,bool) const",
+        [&]
+        {
+            GetTarsk();
+            const fs::path target = ToPath(path);
+            if (append && fs::is_regular_file(target))
+            {
+                AppendToFile(target, AsText(source));
+                return;
+            }
+            bits::fs::FileWriter writer(target);
+            writer.Write(AsText(source));
+            writer.Commit();
+        });
+}
+
+void UKelvorFilesystemService::Release()
+{
+    FTSTicker::RemoveTicker(ticker_);
+    directoryWatcher_ = nullptr;
+    UKelvorTarskBase::Release();
+}

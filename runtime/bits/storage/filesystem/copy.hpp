@@ -1,0 +1,22 @@
+#pragma once
+
+#include <boost/filesystem/path.hpp>
+
+#include <functional>
+#include <string_view>
+
+namespace orvan::rt::bits::fs
+{
+
+/// Calls a function with the bytes of a file, block by block, so that the file may be larger than the memory.
+/// Raises diag::IoError "file opening failed" for what is missing or no regular file.
+void ReadBlocks(const boost::filesystem::path& path, const std::function<void(std::string_view)>& take);
+
+/// Copies a file, also into a folder, or a folder with all that is in it, also into one that exists. Files
+/// that are there already are replaced once the new ones are complete. Links inside a folder stay links.
+///
+/// Raises diag::ArgumentError "folder would be copied into itself", and diag::IoError or a
+/// boost::filesystem::filesystem_error at the first thing that can't be copied.
+void Copy(const boost::filesystem::path& from, const boost::filesystem::path& to);
+
+} // namespace orvan::rt::bits::fs
