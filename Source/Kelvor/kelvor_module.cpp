@@ -1,7 +1,10 @@
 #include "Source/Kelvor/kelvor_module.hpp"
 
+#include "Source/Kelvor/services/document.hpp"
 #include "Source/Kelvor/services/filesystem.hpp"
 #include "Source/Kelvor/services/messaging.hpp"
+#include "Source/Kelvor/services/numeric.hpp"
+#include "Source/Kelvor/services/numeric_geometry.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/package.hpp"
 
@@ -37,9 +40,14 @@ IModuleInterface* InitializeModule()
 
 void orvan::kelvor::RegisterClasses()
 {
+    UKelvorDocument::StaticClass();
+    UKelvorDocumentReference::StaticClass();
+    UKelvorDocumentService::StaticClass();
     UKelvorFilesystemService::StaticClass();
     UKelvorFilesystemWatcher::StaticClass();
     UKelvorMessagingService::StaticClass();
+    UKelvorNumericGeometry::StaticClass();
+    UKelvorNumericService::StaticClass();
     UKelvorTarsk::StaticClass();
     UKelvorTarskBase::StaticClass();
 }

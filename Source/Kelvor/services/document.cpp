@@ -198,9 +198,7 @@ TagTree& UKelvorDocumentReference::MergeNode(const FString& query)
 /// A reference to another node of the same tree, with what this one is bound to.
 UKelvorDocumentReference* UKelvorDocumentReference::MakeReference(TagTree& node) const
 {
-    auto* const reference = NewObject<UKelvorDocumentReference>(nullptr, {}, RF_Transient);
-    if (!reference)
-        ORVAN_RAISE(diag::RuntimeError, "object creation failed");
+    auto* const reference = orvan::kelvor::MakeObject<UKelvorDocumentReference>();
     if (UKelvorTarsk* const tarsk = FindTarsk())
         reference->Setup(tarsk);
     reference->share_ = share_;
@@ -658,24 +656,10 @@ orvan::rt::DocSerializer& UKelvorDocumentService::GetSerializer() const
 namespace orvan::kelvor
 {
 
-namespace
-{
-
-template <typename T>
-T* MakeBound(UKelvorTarsk& tarsk)
-{
-    T* const made = NewObject<T>(nullptr, {}, RF_Transient);
-    if (!made)
-        ORVAN_RAISE(rt::diag::RuntimeError, "object creation failed");
-    made->Setup(&tarsk);
-    return made;
-}
-
-} // namespace
-
 UKelvorDocument* MakeDocument(UKelvorTarsk& tarsk, TagTree tree)
 {
-    auto* const document = MakeBound<UKelvorDocument>(tarsk);
+    auto* const document = MakeObject<UKelvorDocument>();
+    document->Setup(&tarsk);
     document->Own(std::move(tree));
     return document;
 }
@@ -683,7 +667,8 @@ UKelvorDocument* MakeDocument(UKelvorTarsk& tarsk, TagTree tree)
 UKelvorDocumentReference* MakeDocumentReference(UKelvorTarsk& tarsk, const std::shared_ptr<TagTree>& tree,
                                                 TagTree& node)
 {
-    auto* const reference = MakeBound<UKelvorDocumentReference>(tarsk);
+    auto* const reference = MakeObject<UKelvorDocumentReference>();
+    reference->Setup(&tarsk);
     reference->PointAt(tree, node);
     return reference;
 }

@@ -668,9 +668,7 @@ UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, b
         [&]
         {
             UKelvorTarsk& tarsk = GetTarsk();
-            auto* const watcher = NewObject<UKelvorFilesystemWatcher>(outer ? outer : this, {}, RF_Transient);
-            if (!watcher)
-                ORVAN_RAISE(diag::RuntimeError, "object creation failed");
+            auto* const watcher = orvan::kelvor::MakeObject<UKelvorFilesystemWatcher>(outer ? outer : this);
             watcher->Start(tarsk, directoryWatcher_, path, directories, subtree);
             Log("Filesystem Watcher created (Path={}, Directories={}, Subtree={}).", path, directories,
                 subtree);

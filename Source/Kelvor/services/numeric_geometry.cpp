@@ -1,5 +1,6 @@
 #include "Source/Kelvor/services/numeric_geometry.hpp"
 
+#include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/declare.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "runtime/bits/error/error.hpp"
@@ -108,9 +109,7 @@ private:
 void YieldGeometry(const TagTree& component, const TagTree& mesh, UObject* outer,
                    TArray<UKelvorNumericGeometry*>& geometries)
 {
-    auto* const geometry = NewObject<UKelvorNumericGeometry>(outer, {}, RF_Transient);
-    if (!geometry)
-        ORVAN_RAISE(rt::diag::RuntimeError, "object creation failed");
+    auto* const geometry = MakeObject<UKelvorNumericGeometry>(outer);
     geometries.push_back(geometry);
 
     const auto& triangles = Fetch(component, geo::kIndices);

@@ -201,9 +201,7 @@ UKelvorTarsk* UKelvorTarsk::Create(EKelvorResult& result, const FString& cfgFile
                        Fetch<orvan::rt::DocSerializer>(objects).Load(CoercePath(ToConstString(cfgFilePath)));
                    std::shared_ptr<orvan::rt::Framework> framework =
                        orvan::rt::CreateSubFramework(objects, std::move(configuration));
-                   UKelvorTarsk* const tarsk = NewObject<UKelvorTarsk>(this, {}, RF_Transient);
-                   if (!tarsk)
-                       ORVAN_RAISE(diag::RuntimeError, "object creation failed");
+                   auto* const tarsk = orvan::kelvor::MakeObject<UKelvorTarsk>(this);
                    tarsk->Adopt(std::move(framework), "Kelvor.SubSystem");
                    tarsk->OnException.Append(OnException);
                    std::erase_if(subFrameworks_, [](const auto& other) { return !other.GetEvenIfDying(); });
@@ -397,6 +395,14 @@ void StaticReporter::HandleException(const const_string& context) const
         root->HandleException(context);
     else
         WriteExceptionFiles();
+}
+
+UObject* MakeObject(const UClass& type, UObject* outer)
+{
+    UObject* const object = NewObject(type, outer, {}, RF_Transient);
+    if (!object)
+        ORVAN_RAISE(diag::RuntimeError, "object creation failed");
+    return object;
 }
 
 void WriteExceptionFiles() noexcept

@@ -165,6 +165,15 @@ struct RegistryPath<diag::log::Logger>
 namespace orvan::kelvor
 {
 
+/// Makes a transient object with a name of its own. Raises RuntimeError "object creation failed".
+UObject* MakeObject(const UClass& type, UObject* outer);
+
+template <typename T>
+T* MakeObject(UObject* outer = nullptr)
+{
+    return static_cast<T*>(MakeObject(T::StaticClass(), outer));
+}
+
 /// Reports the exception being handled in files in the project's log folder.
 void WriteExceptionFiles() noexcept;
 

@@ -1,9 +1,8 @@
 #include "Source/Kelvor/services/messaging.hpp"
 
-#include "runtime/model/communication/router.hpp"
 #include "runtime/model/execution/proactor.hpp"
 #include "tests/kelvor/system/project.hpp"
-#include "tests/support/tree.hpp"
+#include "tests/support/router.hpp"
 
 #include <gtest/gtest.h>
 
@@ -12,19 +11,6 @@ namespace orvan
 
 namespace
 {
-
-struct Endpoint : rt::comm::Endpoint
-{
-    void Deliver(TagTree, rt::comm::Router&, const const_string&) override
-    {
-        ++count;
-        if (onMessage)
-            onMessage();
-    }
-
-    int count = 0;
-    std::function<void()> onMessage;
-};
 
 class Messaging : public ::testing::Test
 {
@@ -51,7 +37,14 @@ protected:
 
     testing::Project project;
     UKelvorMessagingService* const service = NewObject<UKelvorMessagingService>();
-    Endpoint endpoint;
+    std::function<void()> onMessage;
+    int count = 0;
+    testing::Receiver endpoint{[this](TagTree)
+                               {
+                                   ++count;
+                                   if (onMessage)
+                                       onMessage();
+                               }};
 };
 
 TEST_F(Messaging, PumpsOncePerFrame)
@@ -62,34 +55,34 @@ TEST_F(Messaging, PumpsOncePerFrame)
     Send();
     Send();
     Get<rt::exec::Proactor>().Schedule(std::chrono::nanoseconds(0), [&] { ++handlers; });
-    EXPECT_EQ(endpoint.count, 0);
+    EXPECT_EQ(count, 0);
     RunFrame(0.01);
-    EXPECT_EQ(endpoint.count, 2);
+    EXPECT_EQ(count, 2);
     EXPECT_EQ(handlers, 1);
 
-    endpoint.onMessage = [] { throw 1; };
+    onMessage = [] { throw 1; };
     Send();
     Send();
     RunFrame(0.01);
     RunFrame(0.01);
-    EXPECT_EQ(endpoint.count, 4);
+    EXPECT_EQ(count, 4);
     EXPECT_EQ(project.TakeMessages(), "Error message is not available.|Error message is not available.|");
 
     CallFunction(service, "Release");
     Send();
     RunFrame(0.01);
-    EXPECT_EQ(endpoint.count, 4);
+    EXPECT_EQ(count, 4);
 }
 
 TEST_F(Messaging, EndsWithTheFrameworkInsideAMessage)
 {
     Get<rt::comm::Router>().Connect("Test", endpoint);
-    endpoint.onMessage = [&] { CallFunction(project.tarsk.Get(), "Release"); };
+    onMessage = [&] { CallFunction(project.tarsk.Get(), "Release"); };
     Send();
     Send();
     RunFrame(0.01);
     RunFrame(0.01);
-    EXPECT_EQ(endpoint.count, 1);
+    EXPECT_EQ(count, 1);
     EXPECT_EQ(project.TakeMessages(), "");
 }
 
