@@ -130,6 +130,12 @@ public:
     }
 
     template <typename... Arguments>
+    void LogWarning(const orvan::const_string& format, const Arguments&... arguments) const
+    {
+        WriteLog(orvan::rt::diag::log::Severity::Warning, format, arguments...);
+    }
+
+    template <typename... Arguments>
     void LogDebug(const orvan::const_string& format, const Arguments&... arguments) const
     {
         WriteLog(orvan::rt::diag::log::Severity::Debug, format, arguments...);
@@ -226,13 +232,20 @@ auto Try(EKelvorResult& result, Object* object, const const_string& signature, B
         return value;
 }
 
-/// The same for a static function that doesn't.
+/// The same for a function that doesn't.
+template <typename Object, typename Body>
+auto Try(Object* object, const const_string& signature, Body&& body) noexcept
+{
+    EKelvorResult ignored;
+    return Try(ignored, object, signature, std::forward<Body>(body));
+}
+
+/// The same for a static one.
 template <typename Body>
 auto Try(const const_string& signature, Body&& body) noexcept
 {
     const StaticReporter reporter;
-    EKelvorResult ignored;
-    return Try(ignored, &reporter, signature, std::forward<Body>(body));
+    return Try(&reporter, signature, std::forward<Body>(body));
 }
 
 } // namespace orvan::kelvor

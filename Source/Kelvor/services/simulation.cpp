@@ -1,0 +1,812 @@
+#include "Source/Kelvor/services/simulation.hpp"
+
+#include "Source/Kelvor/system/statistics.hpp"
+#include "engine/core/log.hpp"
+#include "engine/object/declare.hpp"
+#include "engine/world/frame.hpp"
+#include "engine/world/world.hpp"
+#include "numeric/geometry/schema.hpp"
+#include "physics/engine/engine.hpp"
+#include "physics/engine/grip.hpp"
+#include "physics/engine/vector_tree.hpp"
+#include "runtime/bits/os/random.hpp"
+#include "runtime/bits/time/after.hpp"
+#include "runtime/model/communication/router.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/execution/proactor.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+using orvan::const_string;
+using orvan::TagTree;
+using orvan::kelvor::Try;
+using orvan::rt::bits::ttree::Tag;
+namespace diag = orvan::rt::diag;
+namespace exec = orvan::rt::exec;
+namespace physics = orvan::physics;
+using namespace std::chrono_literals;
+
+namespace
+{
+
+const FHeader kHeader = {"/Script/Kelvor", "services/simulation_280519"};
+
+constexpr auto kSettings = Tag("Kelvor") / "Simulation";
+constexpr auto kRendezvous = kSettings / "Rendezvous";
+constexpr auto kRemainder = kSettings / "SubSteps" / "Remainder";
+
+/// No frame may need more; a step length that small is a mistake.
+constexpr float kMostSubSteps = 100'000;
+
+enum class ETimeStep
+{
+    Realtime,
+    Renderer,
+    Simulator
+};
+
+enum class ERemainder
+{
+    Accumulate,
+    Discard,
+    Divide
+};
+
+ETimeStep ReadTimeStep(const TagTree& configuration)
+{
+    static constexpr orvan::rt::bits::ttree::NamedValue<ETimeStep> kNames[] = {
+        {"Realtime", ETimeStep::Realtime},
+        {"Renderer", ETimeStep::Renderer},
+        {"Simulator", ETimeStep::Simulator}};
+    return FetchNameOr(configuration, kSettings / "TimeStep", kNames, "simulation time step coercion failed",
+                       ETimeStep::Renderer);
+}
+
+ERemainder ReadRemainder(const TagTree& configuration)
+{
+    static constexpr orvan::rt::bits::ttree::NamedValue<ERemainder> kNames[] = {
+        {"Accumulate", ERemainder::Accumulate},
+        {"Discard", ERemainder::Discard},
+        {"Divide", ERemainder::Divide}};
+    return FetchNameOr(configuration, kRemainder, kNames, "sub steps remainder coercion failed",
+                       ERemainder::Accumulate);
+}
+
+/// Between the editor's axes and those of the physics.
+orvan::numeric::Vector3 ToPhysics(const FVector& vector)
+{
+    return {static_cast<float>(vector.x), static_cast<float>(vector.z), static_cast<float>(vector.y)};
+}
+
+physics::Ray ToRay(const FVector& origin, const FVector& direction)
+{
+    return {ToPhysics(origin), ToPhysics(direction)};
+}
+
+std::optional<unsigned> ToGroup(std::int32_t group)
+{
+    return group == -1 ? std::nullopt : std::optional(static_cast<unsigned>(group));
+}
+
+/// From 0 to 1, as the wind's gusts are drawn.
+float DrawFraction()
+{
+    return static_cast<float>(std::rand() & 0x7fff) / 32767;
+}
+
+/// The wind of this moment, which blows in gusts of changing strength and direction. Zero for none.
+FVector DrawWind(const FWind& wind)
+{
+    constexpr float kLeastSpeed = 1e-8f;
+    if (!(wind.speed > kLeastSpeed))
+        return {0, 0, 0};
+    FVector direction = wind.direction;
+    const float gusts = (wind.maxGust - wind.minGust) / wind.speed;
+    if (gusts > 1)
+    {
+        const float least = 1 / gusts;
+        for (double* const component : {&direction.z, &direction.y, &direction.x})
+            *component *= least + DrawFraction() * (gusts - least);
+        if (Dot(direction, direction) > kLeastSpeed)
+            direction = direction / Length(direction);
+    }
+    const FVector velocity = direction * (wind.speed * DrawFraction() * (wind.maxGust / wind.speed + 1));
+    return Dot(velocity, velocity) > kLeastSpeed ? velocity : FVector{0, 0, 0};
+}
+
+void RecordDurations(const TagTree& statistics)
+{
+    if (!FStat::enabled)
+        return;
+    for (const auto& [tag, stat] :
+         {std::pair("AdvanceDuration", &STAT_Kelvor_Advance),
+          std::pair("SimulateDuration", &STAT_Kelvor_Simulate),
+          std::pair("SolverDuration", &STAT_Kelvor_Solver), std::pair("CdDuration", &STAT_Kelvor_Cd),
+          std::pair("CrDuration", &STAT_Kelvor_Cr), std::pair("OtherDuration", &STAT_Kelvor_Other)})
+    {
+        if (const auto* const node = statistics.FindUnique(tag))
+        {
+            using orvan::rt::bits::ttree::FetchDuration;
+            const auto duration = FetchDuration<std::chrono::nanoseconds>(node->tree);
+            const float seconds = static_cast<float>(duration.count()) * 1e-9f;
+            stat->Set(static_cast<std::int64_t>(seconds / FPlatformTime::kSecondsPerCycle));
+        }
+    }
+}
+
+} // namespace
+
+/// Members go in reverse order.
+struct UKelvorSimulationService::FSimulation
+{
+    std::shared_ptr<TagTree> shapes = std::make_shared<TagTree>(); // until the scene is made of them
+    std::unique_ptr<physics::Engine> engine;
+    std::unique_ptr<physics::Scene> scene;
+    std::unique_ptr<physics::Grip> grip;
+    bool isLocked = false; // OnLocked has been sent
+    bool isEnding = false;
+};
+
+const UEnum& StaticEnum(EKelvorSimulationState)
+{
+    static const UEnum type(kHeader, "EKelvorSimulationState", {{"stopped", 0}, {"started", 1}});
+    return type;
+}
+
+const UClass& UKelvorSimulationEntity::StaticClass()
+{
+    static const UClass type = declare::Class<UKelvorSimulationEntity, UKelvorTarskBase>(
+                                   kHeader, "KelvorSimulationEntity", "Kelvor|Simulation")
+                                   .Flags(CLASS_Abstract)
+                                   .Function("SetGroup", &UKelvorSimulationEntity::SetGroup, "result, group");
+    return type;
+}
+
+physics::Body* UKelvorSimulationEntity::GetBody()
+{
+    ReportFatalError("Pure virtual not implemented (UKelvorSimulationEntity::GetBody)");
+    return nullptr;
+}
+
+void UKelvorSimulationEntity::SetGroup(EKelvorResult& result, std::int32_t group)
+{
+    bool hasBody = false;
+    Try(result, this, "void __cdecl UKelvorSimulationEntity::SetGroup(enum EKelvorResult &,int)",
+        [&]
+        {
+            if (physics::Body* const body = GetBody())
+            {
+                body->SetGroup(static_cast<unsigned>(group));
+                hasBody = true;
+            }
+        });
+    if (!hasBody)
+        result = EKelvorResult::failed;
+}
+
+const UClass& UKelvorSimulationService::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorSimulationService;
+    const auto name = [](const char* text) { return Meta("DisplayName", text); };
+    static const UClass type =
+        Class<Self, UKelvorTarskBase>(kHeader, "KelvorSimulationService", "Kelvor|Simulation")
+            .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
+            .Signature<FKelvorSimulationLockedDelegate>("KelvorSimulationLockedDelegate", "shapesGraph")
+            .Signature<FKelvorSimulationUnlockedDelegate>("KelvorSimulationUnlockedDelegate")
+            .Signature<FKelvorSimulationStateTransitionedDelegate>(
+                "KelvorSimulationStateTransitionedDelegate", "state")
+            .Signature<FKelvorSimulationAdvancedDelegate>("KelvorSimulationAdvancedDelegate", "seconds")
+            .Signature<FKelvorSimulationPickedDelegate>("KelvorSimulationPickedDelegate", "entity, particle")
+            .Property("OnLocked", &Self::OnLocked, CPF_BlueprintAssignable)
+            .Property("OnUnlocked", &Self::OnUnlocked, CPF_BlueprintAssignable)
+            .Property("OnStateTransitioned", &Self::OnStateTransitioned, CPF_BlueprintAssignable)
+            .Property("OnPreStep", &Self::OnPreStep, CPF_BlueprintAssignable)
+            .Property("OnPostSteps", &Self::OnPostSteps, CPF_BlueprintAssignable)
+            .Property("OnPick", &Self::OnPick, CPF_BlueprintAssignable)
+            .Property("OnGrip", &Self::OnGrip, CPF_BlueprintAssignable)
+            .Function("Setup", &Self::Setup, "result, tarsk, context")
+            .Function("Start", &Self::Start, "result")
+            .Function("Stop", &Self::Stop, "result")
+            .Function("Locked", &Self::Locked, "", Pure)
+            .Function("Running", &Self::Running, "", Pure)
+            .Function("SelectPhase",
+                      static_cast<void (Self::*)(EKelvorResult&, FString, std::int32_t)>(&Self::SelectPhase),
+                      "result, phase=Idle, steps=-1", Advanced("steps"))
+            .Function("Pick", &Self::Pick, "result, entity, rayOrigin, rayDirection, group=-1",
+                      Advanced("group"))
+            .Function("AcquireGrip", &Self::AcquireGrip,
+                      "result, entity, rayOrigin, rayDirection, group=-1, profile=Soft",
+                      Advanced("group, profile"))
+            .Function("DragGripByPointer", &Self::DragGripByPointer, "result, rayOrigin, rayDirection",
+                      name("DragGrip (Pointer)"))
+            .Function("DragGrip", &Self::DragGrip, "result, rayOrigin, rayDirection",
+                      Meta("DeprecatedFunction"))
+            .Function("DragGripByPosition", &Self::DragGripByPosition, "result, positions",
+                      name("DragGrip (Position)"))
+            .Function("ReleaseGrip", &Self::ReleaseGrip, "")
+            .Function("Gripped", &Self::Gripped, "", Pure)
+            .Function("YieldSummaryStatistics", &Self::YieldSummaryStatistics,
+                      "result, statistics, position, linearVelocity, particlesVelocity, "
+                      "particlesVelocityOverLimit, stitching",
+                      Advanced("particlesVelocityOverLimit, stitching"));
+    return type;
+}
+
+void UKelvorSimulationService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, UObject* context)
+{
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::Setup(enum EKelvorResult &,class UKelvorTarsk *,class "
+        "UObject "
+        "*)",
+        [&]
+        {
+            UKelvorTarskBase::Setup(tarsk);
+            const UWorld* const world =
+                UEngine::GetWorldFromContextObject(context, EGetWorldErrorMode::ReturnNull);
+            if (!world || !IsLive(world->persistentLevel))
+                ORVAN_RAISE(diag::RuntimeError, "world context is invalid");
+            level_ = world->persistentLevel;
+            DrawGripToken();
+
+            beginTick_.Bind(*this, &UKelvorSimulationService::BeginTick, "BeginTick");
+            beginTick_.tickGroup = beginTick_.endTickGroup = TG_PostUpdateWork;
+            beginTick_.hasHighPriority = true;
+            endTick_.Bind(*this, &UKelvorSimulationService::EndTick, "EndTick");
+            endTick_.tickGroup = TG_PostUpdateWork;
+            endTick_.endTickGroup = TG_LastDemotable;
+            beginTick_.canEverTick = endTick_.canEverTick = true;
+
+            Register(GetObjectTree(), this);
+            Log("Simulation Service setup.");
+        });
+}
+
+void UKelvorSimulationService::Start(EKelvorResult& result)
+{
+    Try(result, this, "void __cdecl UKelvorSimulationService::Start(enum EKelvorResult &)",
+        [&]
+        {
+            if (simulation_)
+                ORVAN_RAISE(diag::LogicError, "simulation is already started");
+            LogDebug("Starting Simulation.");
+            const auto simulation = simulation_ = std::make_shared<FSimulation>();
+            try
+            {
+                CreateScene(*simulation);
+                const auto isReady = [&]
+                { return simulation_ != simulation || (activeScene_ && activeScene_->GetBodies()); };
+                Rendezvous(Find(GetConfiguration(), kRendezvous / "Start"), isReady);
+                if (simulation_ != simulation || !Running())
+                    return;
+                TagTree selection;
+                selection.Append("Persist", orvan::numeric::geometry::SimulationDurations());
+                activeScene_->Statistics(selection);
+                SelectPhase("Fitting", -1);
+            }
+            catch (...)
+            {
+                if (simulation_ == simulation)
+                    EndSimulation();
+                throw;
+            }
+        });
+}
+
+/// Lets the entities write their shapes, and makes engine and scene of them.
+void UKelvorSimulationService::CreateScene(FSimulation& simulation)
+{
+    const std::shared_ptr<TagTree> shapes = std::exchange(simulation.shapes, nullptr);
+    simulation.isLocked = true;
+    OnLocked.Broadcast(orvan::kelvor::MakeDocumentReference(GetTarsk(), shapes, *shapes));
+
+    // A handler may have released the service: then there is no framework, and this fails.
+    const TagTree profile = FindOr(GetConfiguration(), Tag("Physics") / "Engine" / "Profile");
+    isRemote_ = FetchOr<std::string>(profile, "Backend", "RIR") == "Remote";
+    simulation.engine = physics::CreateEngine(GetObjectTree(), profile);
+    simulation.engine->SceneReady.Connect([this](physics::Scene& scene) { PhysicsSceneReady(scene); });
+    simulation.engine->Error.Connect([this](const TagTree& record) { PhysicsSceneError(record); });
+    // A local engine has the scene ready before it returns.
+    simulation.scene = simulation.engine->CreateScene(*shapes);
+    if (simulation.isEnding)
+        return;
+    physics::Scene& scene = *simulation.scene;
+    scene.Advanced.Connect([this] { PhysicsSceneAdvanced(); });
+    scene.RayHit.Connect([this](physics::Body& body, unsigned particle, unsigned token)
+                         { PhysicsSceneCastRay(body, particle, token); });
+    scene.RayMissed.Connect([this](unsigned token) { PhysicsSceneCastRayMiss(token); });
+    activeScene_ = &scene;
+    Log("Scene created.");
+}
+
+void UKelvorSimulationService::Stop(EKelvorResult& result)
+{
+    Try(result, this, "void __cdecl UKelvorSimulationService::Stop(enum EKelvorResult &)",
+        [&]
+        {
+            if (!simulation_ || !simulation_->scene || !activeScene_)
+                ORVAN_RAISE(diag::LogicError, "simulation is already stopped");
+            LogDebug("Stopping Simulation.");
+            EndSimulation();
+            Log("Simulation stopped.");
+        });
+}
+
+/// Takes the scene out of service, tells everybody, and drops it as soon as nobody works with it any more.
+void UKelvorSimulationService::EndSimulation()
+{
+    const auto simulation = simulation_;
+    if (!simulation || std::exchange(simulation->isEnding, true))
+        return;
+    activeScene_ = nullptr;
+    phase_ = "Idle";
+    phaseStepsLimit_ = 0;
+    UnregisterTickFunctions();
+    if (simulation->scene)
+        OnStateTransitioned.Broadcast(EKelvorSimulationState::stopped);
+    if (simulation->isLocked)
+        OnUnlocked.Broadcast();
+    simulation_ = nullptr;
+}
+
+void UKelvorSimulationService::Release()
+{
+    EndSimulation();
+    if (IsLive(this) && IsValid())
+        orvan::rt::bits::ttree::Unregister<UKelvorSimulationService>(GetObjectTree());
+    UKelvorTarskBase::Release();
+}
+
+bool UKelvorSimulationService::Running() const
+{
+    const auto* const bodies = activeScene_ ? activeScene_->GetBodies() : nullptr;
+    return bodies && bodies->Size() > 0;
+}
+
+const TagTree& UKelvorSimulationService::GetConfiguration() const
+{
+    return Fetch<TagTree>(GetObjectTree());
+}
+
+void UKelvorSimulationService::RegisterTickFunctions()
+{
+    beginTick_.RegisterTickFunction(level_.Get());
+    endTick_.RegisterTickFunction(level_.Get());
+    endTick_.AddPrerequisite(beginTick_);
+}
+
+void UKelvorSimulationService::UnregisterTickFunctions()
+{
+    endTick_.RemovePrerequisite(beginTick_);
+    beginTick_.UnRegisterTickFunction();
+    endTick_.UnRegisterTickFunction();
+}
+
+void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
+{
+    const auto simulation = simulation_;
+    if (!simulation || simulation->isEnding)
+        return;
+    activeScene_ = &scene;
+    if (!scene.GetBodies())
+    {
+        LogWarning("Simulation failed.");
+        return;
+    }
+    OnStateTransitioned.Broadcast(EKelvorSimulationState::started);
+    if (activeScene_ != &scene)
+        return;
+    RegisterTickFunctions();
+    const TagTree& configuration = GetConfiguration();
+    combineSubSteps_ = Find(configuration, kSettings / "SubSteps" / "Combine") != nullptr;
+    divideSubSteps_ = FetchOr<std::string>(configuration, kRemainder, "") == "Divide";
+    targetSteps_ = scene.GetSteps();
+    subSteps_ = 0;
+    subStepsRemainder_ = 0;
+    timeStep_ = 0;
+    fixedStep_ = true;
+    Log("Simulation started.");
+}
+
+void UKelvorSimulationService::PhysicsSceneError(const TagTree& record)
+{
+    Try(this, "void __cdecl UKelvorSimulationService::PhysicsSceneError(const class TagTree &)",
+        [&] { GetTarsk().BroadcastException(record, "physics scene error handler"); });
+}
+
+void UKelvorSimulationService::PhysicsSceneAdvanced()
+{
+    if (isRemote_ && activeScene_ && activeScene_->GetSteps() == targetSteps_)
+        OnPostSteps.Broadcast(cycleSeconds_);
+}
+
+void UKelvorSimulationService::BeginTick(float)
+{
+    beginTickCycles_ = FPlatformTime::Cycles();
+    Try(this, "void __cdecl UKelvorSimulationService::BeginTick(float)",
+        [&]
+        {
+            if (Running() && activeScene_->GetSteps() >= targetSteps_)
+                Advance();
+        });
+}
+
+/// Sends the steps of a new cycle.
+void UKelvorSimulationService::Advance()
+{
+    const auto simulation = simulation_; // which a handler may stop
+    physics::Scene& scene = *activeScene_;
+    UpdateStepping();
+    const unsigned subSteps = subSteps_;
+    const float timeStep = timeStep_;
+    cycleSeconds_ = static_cast<float>(subSteps) * timeStep;
+    targetSteps_ = scene.GetSteps() + subSteps;
+
+    TagTree parameters;
+    if (divideSubSteps_)
+        MergeAssign(parameters, "TimeStep", timeStep);
+    const UWorld* const world = level_ ? level_->GetWorld() : nullptr;
+    if (world && world->scene && Find(GetConfiguration(), kSettings / "Wind"))
+    {
+        const FVector velocity = DrawWind(world->scene->wind);
+        if (velocity != FVector{0, 0, 0})
+            Merge(parameters, Tag("Wind") / "Velocity", physics::MakeVectorTree(ToPhysics(velocity)));
+    }
+
+    const unsigned batches = combineSubSteps_ ? 1 : subSteps;
+    const unsigned steps = subSteps / batches;
+    for (unsigned batch = 0; batch < batches; ++batch)
+    {
+        OnPreStep.Broadcast(static_cast<float>(steps) * timeStep);
+        if (activeScene_ != &scene)
+            return;
+        scene.Advance(steps, parameters.Size() > 0 ? &parameters : nullptr);
+        if (activeScene_ != &scene)
+            return;
+    }
+    STAT_Kelvor_SubSteps.Set(subSteps);
+}
+
+void UKelvorSimulationService::EndTick(float)
+{
+    {
+        const FScopeCycleCounter counter(STAT_Kelvor_Rendezvous);
+        Try(this, "void __cdecl UKelvorSimulationService::EndTick(float)",
+            [&]
+            {
+                try
+                {
+                    EndCycle();
+                }
+                catch (...)
+                {
+                    EKelvorResult ignored;
+                    Stop(ignored);
+                    throw;
+                }
+            });
+    }
+    STAT_Kelvor_Roundtrip.Set(FPlatformTime::Cycles() - beginTickCycles_);
+}
+
+/// Waits for the steps that were sent, and closes the cycle.
+void UKelvorSimulationService::EndCycle()
+{
+    const auto simulation = simulation_;
+    const TagTree& configuration = GetConfiguration();
+    const TagTree* options = nullptr;
+    if (activeScene_ && activeScene_->GetSteps() == 0)
+        options = Find(configuration, kRendezvous / "Lead");
+    if (!options)
+        options = Find(configuration, kRendezvous / "Advance");
+    Rendezvous(
+        options, [this]
+        { return !activeScene_ || !activeScene_->GetBodies() || activeScene_->GetSteps() >= targetSteps_; });
+    if (!activeScene_)
+        return;
+    RecordDurations(activeScene_->Statistics(orvan::numeric::geometry::SimulationDurations()));
+    if (!isRemote_)
+        OnPostSteps.Broadcast(cycleSeconds_);
+    if (activeScene_ && phaseStepsLimit_ != 0 && targetSteps_ > phaseStepsLimit_)
+        SelectPhase("Idle", -1);
+    subSteps_ = 0;
+    fixedStep_ = false;
+}
+
+float UKelvorSimulationService::GetTimeStep()
+{
+    return Try(
+        this, "float __cdecl UKelvorSimulationService::GetTimeStep(void) const",
+        [&]
+        {
+            UpdateStepping();
+            return static_cast<float>(subSteps_) * timeStep_;
+        },
+        static_cast<float>(FApp::FixedDeltaTime));
+}
+
+/// Computes how many steps of which length the coming cycle has, unless that is done.
+void UKelvorSimulationService::UpdateStepping()
+{
+    if (!activeScene_)
+        ORVAN_RAISE(diag::LogicError, "simulation is not running");
+    if (subSteps_ != 0)
+        return;
+    const TagTree& configuration = GetConfiguration();
+    const ETimeStep mode = ReadTimeStep(configuration);
+    const ERemainder remainder = ReadRemainder(configuration);
+    const float frameTime =
+        std::clamp(static_cast<float>(fixedStep_ ? FApp::FixedDeltaTime : FApp::DeltaTime), 0.001f, 1.f);
+
+    float timeStep = frameTime;
+    if (mode == ETimeStep::Realtime || remainder != ERemainder::Divide)
+    {
+        TagTree request;
+        request.Append("TimeStep");
+        const TagTree parameters = activeScene_->GetParameters(request);
+        timeStep = Fetch<float>(parameters, "TimeStep");
+    }
+    float interval = frameTime;
+    if (mode == ETimeStep::Renderer)
+        interval = UEngine::maxFrameRate > 0 ? 1 / UEngine::maxFrameRate : 1.f / 30;
+    else if (mode == ETimeStep::Simulator)
+        interval = timeStep;
+    const float covered = timeStep > interval ? timeStep : std::min(interval, 1.f);
+
+    const float steps = covered / timeStep + subStepsRemainder_;
+    if (!std::isfinite(timeStep) || timeStep <= 0 || !(steps <= kMostSubSteps))
+        ORVAN_RAISE(diag::CastError, "simulation time step coercion failed",
+                    diag::MakeSourceInfo(orvan::rt::bits::str::Coerce<std::string>(timeStep)));
+    subSteps_ = static_cast<unsigned>(std::max(1, static_cast<int>(steps + 0.5f)));
+    subStepsRemainder_ = remainder == ERemainder::Accumulate ? steps - static_cast<float>(subSteps_) : 0;
+    timeStep_ = remainder == ERemainder::Divide ? covered / static_cast<float>(subSteps_) : timeStep;
+}
+
+/// Delivers messages until the condition holds. The options say for how long, and whether giving up is an
+/// error; without them nothing is waited for.
+void UKelvorSimulationService::Rendezvous(const TagTree* options, const std::function<bool()>& isMet) const
+{
+    if (!options || isMet())
+        return;
+    auto timeout = std::chrono::nanoseconds::max();
+    if (const TagTree* const duration = Find(*options, "Timeout"))
+        timeout = orvan::rt::bits::ttree::FetchDuration<std::chrono::nanoseconds>(*duration);
+    const bool isSilent = Find(*options, "Silent") != nullptr;
+    if (!Wait(isMet, timeout) && !isSilent)
+        ORVAN_RAISE(diag::RuntimeError, "simulator did not respond");
+}
+
+bool UKelvorSimulationService::Wait(const std::function<bool()>& isMet,
+                                    std::chrono::nanoseconds timeout) const
+{
+    using Clock = std::chrono::steady_clock;
+    using orvan::rt::bits::time::After;
+    // Peers that never rest get a little more time to let the condition come true.
+    const Clock::time_point deadline = After(timeout);
+    const Clock::time_point lastDeadline = timeout < std::chrono::hours(1) ? deadline + 1s : deadline;
+    constexpr std::uint32_t kMessages = 1000;
+
+    const auto framework = GetTarsk().GetFramework(); // which a handler may release
+    auto& router = Fetch<orvan::rt::comm::Router>(GetObjectTree());
+    auto& proactor = Fetch<exec::Proactor>(GetObjectTree());
+    while (true)
+    {
+        const exec::PollStatus routed = router.Dispatch(kMessages);
+        if (!IsValid())
+            return isMet();
+        const exec::PollStatus polled = proactor.Poll(exec::PollMode::NonBlocking, 1);
+        if (!IsValid())
+            return isMet();
+        if (routed == exec::PollStatus::Stopped || polled == exec::PollStatus::Stopped)
+            return false;
+        const Clock::time_point now = Clock::now();
+        if (routed != exec::PollStatus::Idle || polled != exec::PollStatus::Idle)
+        {
+            if (now < lastDeadline)
+                continue;
+            return isMet();
+        }
+        if (isMet())
+            return true;
+        if (now >= deadline)
+            return false;
+        if (proactor.Poll(exec::PollMode::Blocking, 1, deadline - now) == exec::PollStatus::Stopped)
+            return false;
+    }
+}
+
+void UKelvorSimulationService::SelectPhase(EKelvorResult& result, FString phase, std::int32_t steps)
+{
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::SelectPhase(enum EKelvorResult &,class FString,int)",
+        [&] { SelectPhase(phase, steps); });
+}
+
+void UKelvorSimulationService::SelectPhase(const FString& phase, std::int32_t steps)
+{
+    if (!activeScene_)
+        ORVAN_RAISE(diag::LogicError, "simulation is not running");
+    const TagTree& phases = FindOr(GetConfiguration(), kSettings / "Phases");
+    const auto* const found = phases.FindUnique(ToConstString(phase));
+    const TagTree& settings = found ? found->tree : orvan::rt::bits::ttree::EmptyTree();
+    activeScene_->SetParameters(FindOr(settings, "SimulationParameters"));
+    if (steps == -1)
+        steps = FetchOr(settings, "StepsLimit", -1);
+
+    unsigned limit = 0;
+    if (steps != -1)
+    {
+        limit = static_cast<unsigned>(steps) + activeScene_->GetSteps();
+        if (phase == phase_)
+            limit = std::max(limit, phaseStepsLimit_);
+    }
+    phaseStepsLimit_ = limit;
+    phase_ = phase;
+}
+
+void UKelvorSimulationService::Pick(EKelvorResult& result, UKelvorSimulationEntity*& entity,
+                                    const FVector& rayOrigin, const FVector& rayDirection, std::int32_t group)
+{
+    entity = nullptr;
+    result = EKelvorResult::failed;
+    if (!Running())
+        return;
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::Pick(enum EKelvorResult &,class UKelvorSimulationEntity "
+        "*&,const struct UE::Math::TVector<double> &,const struct UE::Math::TVector<double> &,int)",
+        [&]
+        {
+            const auto simulation = simulation_;
+            unsigned particle;
+            activeScene_->CastRay(ToRay(rayOrigin, rayDirection), particle, ToGroup(group), 0);
+        });
+}
+
+void UKelvorSimulationService::AcquireGrip(EKelvorResult& result, UKelvorSimulationEntity*& entity,
+                                           const FVector& rayOrigin, const FVector& rayDirection,
+                                           std::int32_t group, FString profile)
+{
+    entity = nullptr;
+    result = EKelvorResult::failed;
+    ReleaseGrip();
+    if (!Running())
+        return;
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::AcquireGrip(enum EKelvorResult &,class "
+        "UKelvorSimulationEntity *&,const struct UE::Math::TVector<double> &,const struct "
+        "UE::Math::TVector<double> &,int,class FString)",
+        [&]
+        {
+            gripRayOrigin_ = rayOrigin;
+            gripRayDirection_ = rayDirection;
+            gripProfile_ = std::move(profile);
+            const auto simulation = simulation_;
+            unsigned particle;
+            activeScene_->CastRay(ToRay(rayOrigin, rayDirection), particle, ToGroup(group), gripToken_);
+        });
+}
+
+void UKelvorSimulationService::PhysicsSceneCastRay(physics::Body& body, unsigned particle, unsigned token)
+{
+    Try(this,
+        "void __cdecl UKelvorSimulationService::PhysicsSceneCastRay(class orvan::physics::Body &,unsigned "
+        "int,unsigned int)",
+        [&]
+        {
+            auto* const cloth = dynamic_cast<physics::ClothBody*>(&body);
+            UKelvorSimulationEntity* const entity = cloth ? FindEntity(body) : nullptr;
+            if (cloth && token == gripToken_ && simulation_)
+            {
+                simulation_->grip = nullptr;
+                simulation_->grip = cloth->CreateGrip(particle, ToConstString(gripProfile_));
+                simulation_->grip->SetupPointer(ToRay(gripRayOrigin_, gripRayDirection_));
+            }
+            BroadcastRay(entity, entity ? static_cast<std::int32_t>(particle) : -1, token);
+        });
+}
+
+void UKelvorSimulationService::PhysicsSceneCastRayMiss(unsigned token)
+{
+    Try(this, "void __cdecl UKelvorSimulationService::PhysicsSceneCastRayMiss(unsigned int)",
+        [&] { BroadcastRay(nullptr, -1, token); });
+}
+
+void UKelvorSimulationService::BroadcastRay(UKelvorSimulationEntity* entity, std::int32_t particle,
+                                            unsigned token) const
+{
+    (token == gripToken_ ? OnGrip : OnPick).Broadcast(entity, particle);
+}
+
+/// The entity that a body belongs to: one of those whose handlers have written the shapes.
+UKelvorSimulationEntity* UKelvorSimulationService::FindEntity(const physics::Body& body) const
+{
+    UKelvorSimulationEntity* found = nullptr;
+    OnLocked.VisitObjects(
+        [&](UObject& object)
+        {
+            auto* const entity = found ? nullptr : Cast<UKelvorSimulationEntity>(&object);
+            if (entity && entity->GetBody() == &body)
+                found = entity;
+        });
+    return found;
+}
+
+void UKelvorSimulationService::DragGripByPointer(EKelvorResult& result, const FVector& rayOrigin,
+                                                 const FVector& rayDirection)
+{
+    result = EKelvorResult::failed;
+    if (!Gripped())
+        return;
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::DragGripByPointer(enum EKelvorResult &,const struct "
+        "UE::Math::TVector<double> &,const struct UE::Math::TVector<double> &)",
+        [&] { simulation_->grip->DragByPointer(ToRay(rayOrigin, rayDirection)); });
+}
+
+void UKelvorSimulationService::DragGrip(EKelvorResult& result, const FVector& rayOrigin,
+                                        const FVector& rayDirection)
+{
+    DragGripByPointer(result, rayOrigin, rayDirection);
+}
+
+void UKelvorSimulationService::DragGripByPosition(EKelvorResult& result, const FVector& positions)
+{
+    result = EKelvorResult::failed;
+    if (!Gripped())
+        return;
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::DragGripByPosition(enum EKelvorResult &,const struct "
+        "UE::Math::TVector<double> &)",
+        [&] { simulation_->grip->Move(ToPhysics(positions)); });
+}
+
+void UKelvorSimulationService::ReleaseGrip()
+{
+    DrawGripToken(); // an answer that is still on its way must not grip any more
+    if (simulation_)
+        simulation_->grip = nullptr;
+}
+
+bool UKelvorSimulationService::Gripped() const
+{
+    return activeScene_ && simulation_->grip;
+}
+
+/// A token that no earlier request has, nor any pick, which all have 0.
+void UKelvorSimulationService::DrawGripToken()
+{
+    const unsigned former = gripToken_;
+    do
+        orvan::rt::bits::os::FillRandom(&gripToken_, sizeof gripToken_);
+    while (gripToken_ == 0 || gripToken_ == former);
+}
+
+void UKelvorSimulationService::YieldSummaryStatistics(EKelvorResult& result, UKelvorDocument*& statistics,
+                                                      bool position, bool linearVelocity,
+                                                      bool particlesVelocity, bool particlesVelocityOverLimit,
+                                                      bool stitching) const
+{
+    result = EKelvorResult::failed;
+    if (!activeScene_)
+        return;
+    Try(result, this,
+        "void __cdecl UKelvorSimulationService::YieldSummaryStatistics(enum EKelvorResult &,class "
+        "UKelvorDocument *&,bool,bool,bool,bool,bool) const",
+        [&]
+        {
+            TagTree request = orvan::numeric::geometry::SimulationDurations();
+            for (const auto& [isWanted, tag] :
+                 {std::pair(position, "Position"), std::pair(linearVelocity, "LinearVelocity"),
+                  std::pair(particlesVelocity, "ParticlesVelocity"),
+                  std::pair(particlesVelocityOverLimit, "ParticlesVelocityOverLimit"),
+                  std::pair(stitching, "Stitching")})
+            {
+                if (isWanted)
+                    request.Append(tag);
+            }
+            request.Append("Persist", TagTree(request));
+            statistics = orvan::kelvor::MakeDocument(GetTarsk(), activeScene_->Statistics(request));
+        });
+}
