@@ -5,6 +5,7 @@
 #include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "Source/Kelvor/services/numeric_geometry.hpp"
+#include "Source/Kelvor/services/simulation.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/package.hpp"
 
@@ -48,6 +49,8 @@ void orvan::kelvor::RegisterClasses()
     UKelvorMessagingService::StaticClass();
     UKelvorNumericGeometry::StaticClass();
     UKelvorNumericService::StaticClass();
+    UKelvorSimulationEntity::StaticClass();
+    UKelvorSimulationService::StaticClass();
     UKelvorTarsk::StaticClass();
     UKelvorTarskBase::StaticClass();
 }

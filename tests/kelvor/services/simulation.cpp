@@ -1,0 +1,231 @@
+#include "Source/Kelvor/services/simulation.hpp"
+
+#include "Source/Kelvor/system/statistics.hpp"
+#include "tests/kelvor/services/simulated_project.hpp"
+#include "tests/physics/simulator/module.hpp"
+
+namespace orvan
+{
+
+namespace
+{
+
+using testing::SimulatedProject;
+
+/// A sheet over a box. It notes what it is told, and can do anything at any of these moments.
+class USheet : public UKelvorSimulationEntity
+{
+public:
+    static const UClass& StaticClass()
+    {
+        using namespace declare;
+        static const UClass type = Class<USheet, UKelvorSimulationEntity>({"/Script/Test", "sheet"}, "Sheet")
+                                       .Function("Lock", &USheet::Lock, "shapesGraph")
+                                       .Function("Unlock", &USheet::Unlock, "")
+                                       .Function("Turn", &USheet::Turn, "state")
+                                       .Function("PreStep", &USheet::PreStep, "seconds")
+                                       .Function("PostSteps", &USheet::PostSteps, "seconds")
+                                       .Function("Picked", &USheet::Picked, "entity, particle")
+                                       .Function("Gripped", &USheet::Gripped, "entity, particle");
+        return type;
+    }
+
+    void Bind(UKelvorSimulationService& simulation)
+    {
+        service = &simulation;
+        service->OnLocked.Add(this, "Lock");
+        service->OnUnlocked.Add(this, "Unlock");
+        service->OnStateTransitioned.Add(this, "Turn");
+        service->OnPreStep.Add(this, "PreStep");
+        service->OnPostSteps.Add(this, "PostSteps");
+        service->OnPick.Add(this, "Picked");
+        service->OnGrip.Add(this, "Gripped");
+    }
+
+    physics::Body* GetBody() override { return body; }
+
+    void Lock(UKelvorDocumentReference* shapesGraph)
+    {
+        UKelvorDocumentReference::Dereference(shapesGraph) = physics::SheetOverBox();
+        reference = shapesGraph;
+        Note("locked");
+    }
+
+    void Unlock() { Note("unlocked"); }
+
+    void Turn(EKelvorSimulationState state)
+    {
+        const bool isStarted = state == EKelvorSimulationState::started;
+        body = isStarted ? physics::GetBody(Resolve(*service->GetScene()->GetBodies(),
+                                                    rt::bits::ttree::Tag("Garments") / "7"))
+                         : nullptr;
+        Note(isStarted ? "started" : "stopped");
+    }
+
+    void PreStep(float) { Note("pre"); }
+
+    void PostSteps(float seconds)
+    {
+        simulated += seconds;
+        Note("post");
+    }
+
+    void Picked(UKelvorSimulationEntity* entity, std::int32_t) { Note(entity ? "picked" : "missed"); }
+
+    void Gripped(UKelvorSimulationEntity* entity, std::int32_t) { Note(entity ? "gripped" : "no grip"); }
+
+    void Note(const std::string& event)
+    {
+        events += event + ' ';
+        if (event == moment)
+            std::exchange(act, nullptr)();
+    }
+
+    std::string TakeEvents() { return std::exchange(events, {}); }
+
+    /// Does something once, when an event comes.
+    void On(const char* event, std::function<void()> action)
+    {
+        moment = event;
+        act = std::move(action);
+    }
+
+    UKelvorSimulationService* service = nullptr;
+    physics::Body* body = nullptr;
+    UKelvorDocumentReference* reference = nullptr;
+    std::string events;
+    std::string moment;
+    std::function<void()> act;
+    float simulated = 0;
+};
+
+class SimulationTest : public ::testing::Test
+{
+protected:
+    SimulationTest()
+    {
+        sheet->AddToRoot();
+        sheet->Bind(*project.service);
+    }
+
+    ~SimulationTest() override
+    {
+        sheet->RemoveFromRoot();
+        EXPECT_EQ(project.messages, "");
+    }
+
+    void Run(int frames)
+    {
+        for (int frame = 0; frame < frames; ++frame)
+            RunFrame(1.0 / 30);
+    }
+
+    float Height() const { return dynamic_cast<physics::ClothBody&>(*sheet->body).GetParticlePosition(0).y; }
+
+    SimulatedProject project;
+    USheet* const sheet = NewObject<USheet>();
+};
+
+TEST_F(SimulationTest, RunsAStepInEachFrame)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    EXPECT_TRUE(CallFunction<bool>(project.service, "Running"));
+    EXPECT_EQ(sheet->TakeEvents(), "locked started ");
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulation is already started.|");
+
+    const float height = Height();
+    Run(2);
+    EXPECT_EQ(sheet->TakeEvents(), "pre pre pre post pre pre pre pre post ");
+    EXPECT_NEAR(sheet->simulated, 0.07f, 1e-4f);
+    EXPECT_LT(Height(), height);
+    EXPECT_EQ(STAT_Kelvor_SubSteps.GetLastFrame(), 4);
+    EXPECT_GT(STAT_Kelvor_Solver.GetLastFrame(), 0);
+
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    EXPECT_EQ(sheet->TakeEvents(), "stopped unlocked ");
+    Run(1);
+    EXPECT_EQ(sheet->TakeEvents(), "");
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulation is already stopped.|");
+
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "again";
+    Run(1);
+    EXPECT_EQ(sheet->TakeEvents(), "locked started pre pre pre post ");
+}
+
+TEST_F(SimulationTest, PicksAndDrags)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    EKelvorResult result{};
+    UKelvorSimulationEntity* entity = nullptr;
+    const FVector above{0, 0, 50}, down{0, 0, -1}, aside{500, 0, 50};
+    CallFunction(project.service, "Pick", result, entity, above, down);
+    CallFunction(project.service, "Pick", result, entity, aside, down);
+    sheet->TakeEvents();
+    Run(1);
+    EXPECT_EQ(sheet->TakeEvents(), "pre pre pre picked missed post ");
+
+    CallFunction(project.service, "AcquireGrip", result, entity, above, down);
+    CallFunction(project.service, "ReleaseGrip");
+    Run(1);
+    EXPECT_FALSE(CallFunction<bool>(project.service, "Gripped")) << "let go before the answer";
+    CallFunction(project.service, "AcquireGrip", result, entity, above, down);
+    Run(1);
+    ASSERT_TRUE(CallFunction<bool>(project.service, "Gripped"));
+    CallFunction(project.service, "DragGripByPosition", result, FVector{0, 0, 40});
+    EXPECT_EQ(result, EKelvorResult::then);
+    Run(60);
+    const auto& cloth = dynamic_cast<physics::ClothBody&>(*sheet->body);
+    EXPECT_GT(const_cast<physics::ClothBody&>(cloth).GetParticlePosition(144).y, 30) << "its middle";
+}
+
+TEST_F(SimulationTest, StopsAtAnyMoment)
+{
+    for (const char* const moment : {"started", "pre", "post", "stopped", "unlocked"})
+    {
+        SCOPED_TRACE(moment);
+        sheet->On(moment, [this] { project.Call("Stop"); });
+        project.Call("Start");
+        Run(1);
+        if (sheet->act)
+            project.Call("Stop");
+        EXPECT_FALSE(project.service->Locked());
+        const std::string events = sheet->TakeEvents();
+        EXPECT_TRUE(events.ends_with("stopped unlocked ")) << events;
+        project.TakeMessages();
+    }
+    sheet->On("locked", [this] { EXPECT_EQ(project.Call("Start"), EKelvorResult::failed); });
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulation is already started.|");
+    EXPECT_THROW(UKelvorDocumentReference::Dereference(sheet->reference), rt::diag::RuntimeError);
+}
+
+TEST_F(SimulationTest, IsReleasedAtAnyMoment)
+{
+    sheet->On("pre", [this] { CallFunction(project.tarsk.Get(), "Release"); });
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    Run(2);
+    EXPECT_EQ(sheet->TakeEvents(), "locked started pre stopped unlocked ");
+    EXPECT_FALSE(project.service->IsValid());
+}
+
+TEST_F(SimulationTest, EndsAPhaseAfterItsSteps)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    const auto gravity = [&]
+    {
+        return FetchOr(project.service->GetScene()->GetParameters(Tree("Gravity")),
+                       rt::bits::ttree::Tag("Gravity") / "y", 0.f);
+    };
+    EXPECT_EQ(gravity(), -500);
+    EKelvorResult result{};
+    CallFunction(project.service, "SelectPhase", result, "Fitting", 6);
+    Run(11);
+    CallFunction(project.service, "SelectPhase", result, "Unknown");
+    EXPECT_EQ(result, EKelvorResult::then);
+}
+
+} // namespace
+
+} // namespace orvan
