@@ -1,5 +1,6 @@
 #include "runtime/model/communication/tcp/connection.hpp"
 
+#include "runtime/bits/os/socket.hpp"
 #include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/socket_options.hpp"
@@ -410,6 +411,7 @@ asio::awaitable<void> Connection::WatchProgress()
 {
     // A pause counts for one however late it ends, so that time in which nobody polls doesn't count.
     constexpr int kPauses = 10;
+    std::size_t formerlyUntaken = 0;
     for (pausesWithoutProgress_ = 0; unsentSize_ > unsentLimit_; ++pausesWithoutProgress_)
     {
         if (pausesWithoutProgress_ == kPauses)
@@ -423,6 +425,11 @@ asio::awaitable<void> Connection::WatchProgress()
         co_await progressTimer_.async_wait(kAwaitable);
         if (!owner_)
             co_return;
+        // A side that reads slowly may leave the socket too full to write to for long.
+        const std::size_t untaken = bits::os::CountUntakenBytes(socket_.native_handle());
+        if (untaken < formerlyUntaken)
+            pausesWithoutProgress_ = 0;
+        formerlyUntaken = untaken;
     }
     isWatched_ = false;
 }

@@ -103,7 +103,7 @@ public:
             Link& link = FindLink(routing);
             if (link.connection->HasOpened())
                 return Send(*link.connection, message, routing);
-            if (Find(routing, "Slot") && DiscardsQueue(message))
+            if (IsToClose(routing) && DiscardsQueue(message))
                 link.waiting.clear();
             link.waiting.push_back({std::move(message), std::move(routing)});
         }
@@ -214,6 +214,14 @@ private:
         return *link;
     }
 
+    static bool IsToClose(const TagTree& routing)
+    {
+        const TagTree* const slot = Find(routing, "Slot");
+        if (slot && Text(*slot) != "Close")
+            ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp gateway slot");
+        return slot;
+    }
+
     /// What the slot "Close" is to do with messages that haven't gone out.
     static bool DiscardsQueue(const TagTree& message)
     {
@@ -223,12 +231,8 @@ private:
     /// Uses the message up unless it fails.
     void Send(Connection& connection, TagTree& message, const TagTree& routing)
     {
-        if (const TagTree* const slot = Find(routing, "Slot"))
-        {
-            if (Text(*slot) != "Close")
-                ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp gateway slot");
+        if (IsToClose(routing))
             return connection.Close(DiscardsQueue(message));
-        }
         if (const TagTree* const hops = Find(routing, kHops))
             Merge(message, Tag("LocalEndpoint") / kHops, *hops, Combiner::ReplaceRoot);
         std::string bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
