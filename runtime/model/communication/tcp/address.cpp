@@ -1,6 +1,7 @@
 #include "runtime/model/communication/tcp/address.hpp"
 
 #include "runtime/bits/container/string/format.hpp"
+#include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::rt::comm::tcp
@@ -16,7 +17,11 @@ TagTree EndpointToAddress(const SocketAddress& socket)
 SocketAddress AddressToEndpoint(const TagTree& address)
 {
     const std::string_view host = Text(Resolve(address, "TcpAddress"));
-    return {boost::asio::ip::make_address(host), Fetch<std::uint16_t>(address, "TcpPort")};
+    boost::system::error_code error;
+    const auto parsed = boost::asio::ip::make_address(host, error);
+    if (error)
+        ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp address", diag::MakeSourceInfo(host));
+    return {parsed, Fetch<std::uint16_t>(address, "TcpPort")};
 }
 
 std::string DescribeEndpoint(const SocketAddress& socket)

@@ -15,7 +15,7 @@ using SocketAddress = boost::asio::ip::tcp::endpoint;
 /// The routing to the connection with this remote side: "TcpAddress" and "TcpPort".
 TagTree EndpointToAddress(const SocketAddress& socket);
 
-/// Raises NavigationError, PayloadError or boost::system::system_error for a routing without a valid address.
+/// Raises NavigationError or PayloadError for a routing without a valid address.
 SocketAddress AddressToEndpoint(const TagTree& address);
 
 /// The address as log records show it: 127.0.0.1:80 or [::1]:80.

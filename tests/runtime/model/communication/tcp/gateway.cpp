@@ -241,7 +241,7 @@ TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
         {"Gate{Relay=x, TcpAddress=127.0.0.1, TcpPort=1}", "invalid tcp endpoint"},
         {"Gate{Relay=x, TcpAddress=127.0.0.1}", "path resolution failed"},
         {"Gate{Relay=x, TcpAddress=127.0.0.1, TcpPort=65536}", "payload coercion failed"},
-        {"Gate{Relay=x, TcpAddress=localhost, TcpPort=1}", "Invalid argument"},
+        {"Gate{Relay=x, TcpAddress=localhost, TcpPort=1}", "invalid tcp address"},
         {"Gate{Relay=x, Slot=close, " + Routing(server_.port) + "}", "invalid tcp gateway slot"},
         {"Gate", "path resolution failed"},
     };
