@@ -1,5 +1,8 @@
 #include "Source/Kelvor/kelvor_module.hpp"
 
+#include "Source/Kelvor/entities/character.hpp"
+#include "Source/Kelvor/entities/garment.hpp"
+#include "Source/Kelvor/entities/solid.hpp"
 #include "Source/Kelvor/services/document.hpp"
 #include "Source/Kelvor/services/filesystem.hpp"
 #include "Source/Kelvor/services/messaging.hpp"
@@ -41,16 +44,20 @@ IModuleInterface* InitializeModule()
 
 void orvan::kelvor::RegisterClasses()
 {
+    UKelvorCharacterEntity::StaticClass();
     UKelvorDocument::StaticClass();
     UKelvorDocumentReference::StaticClass();
     UKelvorDocumentService::StaticClass();
     UKelvorFilesystemService::StaticClass();
     UKelvorFilesystemWatcher::StaticClass();
+    UKelvorGarmentEntity::StaticClass();
     UKelvorMessagingService::StaticClass();
     UKelvorNumericGeometry::StaticClass();
     UKelvorNumericService::StaticClass();
     UKelvorSimulationEntity::StaticClass();
     UKelvorSimulationService::StaticClass();
+    UKelvorSkeletalCharacterEntity::StaticClass();
+    UKelvorSolidEntity::StaticClass();
     UKelvorTarsk::StaticClass();
     UKelvorTarskBase::StaticClass();
 }

@@ -42,14 +42,6 @@ std::span<const Element> View(const TArray<Number>& stream)
     return {reinterpret_cast<const Element*>(stream.data()), stream.size() / kNumbers};
 }
 
-/// Makes room for an element for each vertex.
-template <typename Element>
-std::span<Element> Resize(TArray<float>& stream, std::size_t count)
-{
-    stream.resize(count * sizeof(Element) / sizeof(float));
-    return {reinterpret_cast<Element*>(stream.data()), count};
-}
-
 /// Where a component's vertices are described: in a stream of its own or, through its mapping, in one of the
 /// whole mesh.
 class VertexSource
@@ -60,23 +52,26 @@ public:
     {
     }
 
-    /// Fills a stream by `convert(element)`. It stays empty without a source.
+    /// Fills a stream by `convert(element)`, or leaves it empty without a source.
     template <typename Path, typename Element, typename Convert>
     void Fill(TArray<float>& stream, const Path& path, const Convert& convert) const
     {
         if (const auto* const own = TryFetch(component_, path))
-            std::ranges::transform(*own, Resize<Element>(stream, own->size()).begin(), convert);
+            std::ranges::transform(*own, ResizeStream<Element>(stream, own->size()).begin(), convert);
         else if (const auto* const shared = mapping_ ? TryFetch(mesh_, path) : nullptr)
         {
             geo::CheckIndices(*mapping_, shared->size());
-            std::ranges::transform(*mapping_, Resize<Element>(stream, mapping_->size()).begin(),
+            std::ranges::transform(*mapping_, ResizeStream<Element>(stream, mapping_->size()).begin(),
                                    [&](int vertex) { return convert((*shared)[vertex]); });
         }
+        else
+            stream.clear();
     }
 
     /// The normals, and the tangents if they stand beside them and are as many.
     void FillNormals(UKelvorNumericGeometry& geometry) const
     {
+        geometry.tangents.clear();
         Fill<decltype(geo::kNormals), FVector3f>(geometry.normals, geo::kNormals, geo::SwapAxes);
         const bool isOwn = TryFetch(component_, geo::kNormals) != nullptr;
         if (!isOwn && !mapping_)
@@ -95,7 +90,7 @@ public:
             return Extended(geo::SwapAxes(tangent), std::copysign(1.f, product));
         };
         const std::size_t count = geometry.normals.size() / 3;
-        const std::span<numeric::Vector4> target = Resize<numeric::Vector4>(geometry.tangents, count);
+        const std::span<numeric::Vector4> target = ResizeStream<numeric::Vector4>(geometry.tangents, count);
         for (std::size_t vertex = 0; vertex < count; ++vertex)
             target[vertex] = convert(isOwn ? vertex : (*mapping_)[vertex]);
     }
@@ -106,11 +101,14 @@ private:
     const Array<int, geo::IndicesTag>* mapping_;
 };
 
+/// Fills the geometry at a position, which is made if it isn't there.
 void YieldGeometry(const TagTree& component, const TagTree& mesh, UObject* outer,
-                   TArray<UKelvorNumericGeometry*>& geometries)
+                   TArray<UKelvorNumericGeometry*>& geometries, std::size_t position)
 {
-    auto* const geometry = MakeObject<UKelvorNumericGeometry>(outer);
-    geometries.push_back(geometry);
+    geometries.resize(std::max(geometries.size(), position + 1));
+    UKelvorNumericGeometry*& geometry = geometries[position];
+    if (!IsLive(geometry))
+        geometry = MakeObject<UKelvorNumericGeometry>(outer);
 
     const auto& triangles = Fetch(component, geo::kIndices);
     geometry->triangles.assign(triangles.begin(), triangles.end());
@@ -178,13 +176,12 @@ FBoxSphereBounds MeasureBounds(std::span<const FVector3f> vertices)
 
 void YieldGeometries(const TagTree& mesh, TArray<UKelvorNumericGeometry*>& geometries, UObject* outer)
 {
-    if (const TagTree* const components = Find(mesh, geo::kComponents))
-    {
-        for (const auto& component : *components)
-            YieldGeometry(component.tree, mesh, outer, geometries);
-    }
-    else
-        YieldGeometry(mesh, {}, outer, geometries);
+    const TagTree* const components = Find(mesh, geo::kComponents);
+    if (!components)
+        return YieldGeometry(mesh, {}, outer, geometries, 0);
+    std::size_t position = 0;
+    for (const auto& component : *components)
+        YieldGeometry(component.tree, mesh, outer, geometries, position++);
 }
 
 TagTree ConstrueGeometry(const UKelvorNumericGeometry& geometry)

@@ -53,6 +53,14 @@ struct GeometryView
     std::span<const numeric::Vector4> scalars;
 };
 
+/// Makes room in a stream for an element for each of `count` vertices.
+template <typename Element>
+std::span<Element> ResizeStream(TArray<float>& stream, std::size_t count)
+{
+    stream.resize(count * sizeof(Element) / sizeof(float));
+    return {reinterpret_cast<Element*>(stream.data()), count};
+}
+
 /// Whether a geometry is live and its streams have as many elements as it has vertices. Triangles may still
 /// name vertices that don't exist.
 bool IsValidGeometry(const UKelvorNumericGeometry* geometry);
@@ -62,8 +70,9 @@ bool AreValidGeometries(std::span<UKelvorNumericGeometry* const> geometries);
 /// Measures vertices: a box around them and the smallest sphere about its centre.
 FBoxSphereBounds MeasureBounds(std::span<const FVector3f> vertices);
 
-/// Appends a geometry for each of a mesh's components, or one for a mesh without any, with the given outer.
-/// Raises LookupError for indices of what doesn't exist. The geometry that failed is the last one.
+/// Fills a geometry for each of a mesh's components, or one for a mesh without any: those of the array, in
+/// order, and new ones with the given outer behind them. Raises LookupError for indices of what doesn't
+/// exist; the geometry that failed is the last one that was filled.
 void YieldGeometries(const TagTree& mesh, TArray<UKelvorNumericGeometry*>& geometries, UObject* outer);
 
 /// The mesh document of a valid geometry: its triangles, positions, normals and colours.

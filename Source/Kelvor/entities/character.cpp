@@ -1,0 +1,392 @@
+#include "Source/Kelvor/entities/character.hpp"
+
+#include "Source/Kelvor/entities/skeletal_body.hpp"
+#include "Source/Kelvor/system/statistics.hpp"
+#include "engine/core/log.hpp"
+#include "engine/object/declare.hpp"
+#include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/resnapping.hpp"
+#include "numeric/geometry/schema.hpp"
+#include "numeric/geometry/skinning.hpp"
+#include "numeric/geometry/snapping.hpp"
+#include "numeric/geometry/topology.hpp"
+#include "physics/engine/scene.hpp"
+#include "runtime/bits/container/string/format.hpp"
+
+#include <algorithm>
+
+using orvan::TagTree;
+using orvan::kelvor::Try;
+namespace diag = orvan::rt::diag;
+namespace geo = orvan::numeric::geometry;
+namespace physics = orvan::physics;
+
+namespace
+{
+
+const FHeader kHeader = {"/Script/Kelvor", "entities/character_120419"};
+
+/// Of the body that a garment was snapped to.
+constexpr auto kBodyDigest = orvan::rt::bits::ttree::Tag("BodyTopologyDigest");
+
+void ReportPureCall(const char* function)
+{
+    ReportFatalError(orvan::rt::bits::str::CoerceFmt(
+        "Pure virtual not implemented (UKelvorCharacterEntity::{})", function));
+}
+
+/// The garment's document, if there is one to work with.
+TagTree& FetchGarment(const UKelvorGarmentEntity* garment)
+{
+    if (!IsLive(garment) || !garment->GetDocument())
+        ORVAN_RAISE(diag::RuntimeError, "garment entity is invalid");
+    return *garment->GetDocument();
+}
+
+FVector3f ToSingle(const FVector& vector)
+{
+    return {static_cast<float>(vector.x), static_cast<float>(vector.y), static_cast<float>(vector.z)};
+}
+
+void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
+{
+    const auto apply = [](TArray<float>& stream, const auto& change)
+    {
+        for (std::size_t index = 0; index + 2 < stream.size(); index += 3)
+        {
+            const FVector3f changed = change(FVector{stream[index], stream[index + 1], stream[index + 2]});
+            std::copy_n(&changed.x, 3, &stream[index]);
+        }
+    };
+    apply(geometry.vertices,
+          [&](const FVector& position) { return ToSingle(transform.TransformPosition(position)); });
+    const FVector& scale = transform.scale;
+    const FVector areas = {scale.y * scale.z, scale.z * scale.x, scale.x * scale.y}; // which turn normals
+    apply(geometry.normals, [&](const FVector& normal)
+          { return ToSingle(GetSafeNormal(Rotate(transform.rotation, normal * areas))); });
+    geometry.bounds = orvan::kelvor::MeasureBounds(orvan::kelvor::GeometryView(geometry).vertices);
+}
+
+} // namespace
+
+const UEnum& StaticEnum(EKelvorCharacterJointSpace)
+{
+    static const UEnum type(kHeader, "EKelvorCharacterJointSpace",
+                            {{"relative", 0}, {"absolute", 1}, {"skinnable", 2}});
+    return type;
+}
+
+const UClass& UKelvorCharacterEntity::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorCharacterEntity;
+    static const UClass type =
+        Class<Self, UKelvorSimulationEntity>(kHeader, "KelvorCharacterEntity", "Kelvor|Character")
+            .Flags(CLASS_Abstract)
+            .Signature<FKelvorCharacterChangedDelegate>("KelvorCharacterChangedDelegate")
+            .Property("OnChanged", &Self::OnChanged, CPF_BlueprintAssignable)
+            .Function("GetDirectory", &Self::GetDirectory, "",
+                      Pure + Virtual + Meta("CompactNodeTitle", "DIR"))
+            .Function("GetMesh", &Self::GetMesh, "", Pure + Virtual + Meta("CompactNodeTitle", "MESH"))
+            .Function("Resnap", &Self::Resnap, "result, garment, smooth, uvs", Virtual)
+            .Function("Snap", &Self::Snap, "result, garment", Virtual)
+            .Function("Yield", &Self::Yield, "result, mesh, geometries, transformations", Virtual);
+    return type;
+}
+
+FString UKelvorCharacterEntity::GetDirectory() const
+{
+    ReportPureCall("GetDirectory");
+    return {};
+}
+
+UKelvorDocumentReference* UKelvorCharacterEntity::GetMesh() const
+{
+    ReportPureCall("GetMesh");
+    return nullptr;
+}
+
+void UKelvorCharacterEntity::Yield(EKelvorResult&, UKelvorDocumentReference*&,
+                                   TArray<UKelvorNumericGeometry*>&, const FTransform&) const
+{
+    ReportPureCall("Yield");
+}
+
+void UKelvorCharacterEntity::Snap(EKelvorResult&, UKelvorGarmentEntity*) const
+{
+    ReportPureCall("Snap");
+}
+
+void UKelvorCharacterEntity::Resnap(EKelvorResult&, UKelvorGarmentEntity*, bool, bool) const
+{
+    ReportPureCall("Resnap");
+}
+
+const UScriptStruct& FKelvorSkeletalCharacterPart::StaticStruct()
+{
+    static const UScriptStruct type(
+        kHeader, "KelvorSkeletalCharacterPart",
+        {declare::Field("MeshComponent", &FKelvorSkeletalCharacterPart::MeshComponent,
+                        CPF_InstancedReference)});
+    return type;
+}
+
+const UClass& UKelvorSkeletalCharacterEntity::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorSkeletalCharacterEntity;
+    constexpr EPropertyFlags kOwn = CPF_Private | CPF_Transient;
+    static const UClass type =
+        Class<Self, UKelvorCharacterEntity>(kHeader, "KelvorSkeletalCharacterEntity", "Kelvor|Character")
+            .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
+            .Property("meshComponent_", &Self::meshComponent_, kOwn | CPF_InstancedReference)
+            .Property("parts_", &Self::parts_, kOwn)
+            .Property("geometries_", &Self::geometries_, kOwn)
+            .Function("Setup", &Self::Setup, "result, tarsk, skeletalMesh, lodLevel=0, deferAccess=false")
+            .Function("SetupParts", &Self::SetupParts,
+                      "result, tarsk, masterPose, meshParts, lodLevels, deferAccess")
+            .Function("GetLodLevel", &Self::GetLodLevel, "part", Pure)
+            .Function("GetMasterPose", &Self::GetMasterPose, "", Pure)
+            .Function("GetSkeletalMesh", &Self::GetSkeletalMesh, "part", Pure)
+            .Function("BoneTransformsFinalized", &Self::BoneTransformsFinalized, "", Private)
+            .Function("SimulationLocked", &Self::SimulationLocked, "shapesGraph", Private)
+            .Function("SimulationStateTransitioned", &Self::SimulationStateTransitioned, "state", Private);
+    return type;
+}
+
+void UKelvorSkeletalCharacterEntity::Setup(EKelvorResult& result, UKelvorTarsk* tarsk,
+                                           USkeletalMeshComponent* skeletalMesh, std::int32_t lodLevel,
+                                           bool deferAccess)
+{
+    SetupParts(result, tarsk, skeletalMesh, {skeletalMesh}, {lodLevel}, deferAccess);
+}
+
+void UKelvorSkeletalCharacterEntity::SetupParts(EKelvorResult& result, UKelvorTarsk* tarsk,
+                                                USkeletalMeshComponent* masterPose,
+                                                const TArray<USkeletalMeshComponent*>& meshParts,
+                                                const TArray<std::int32_t>& lodLevels, bool deferAccess)
+{
+    Try(result, this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::SetupParts(enum EKelvorResult &,class UKelvorTarsk "
+        "*,class USkeletalMeshComponent *,const class TArray<class USkeletalMeshComponent *,class "
+        "TSizedDefaultAllocator<32> > &,const class TArray<int,class TSizedDefaultAllocator<32> > &,bool)",
+        [&]
+        {
+            UKelvorTarskBase::Setup(tarsk);
+            if (!IsLive(masterPose) ||
+                !std::ranges::all_of(meshParts, [](const UObject* part) { return IsLive(part); }))
+                ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
+            if (lodLevels.size() < meshParts.size())
+                ORVAN_RAISE(diag::ArgumentError, "LOD is invalid");
+            meshComponent_ = masterPose;
+            for (std::size_t part = 0; part < meshParts.size(); ++part)
+            {
+                parts_.push_back({meshParts[part], lodLevels[part]});
+                Log("Skeletal Character Part setup (Path={}, Lod={}).", meshParts[part]->GetPathName(),
+                    lodLevels[part]);
+            }
+            const TWeakObjectPtr<UKelvorSkeletalCharacterEntity> self = this;
+            notification_ = masterPose->RegisterOnBoneTransformsFinalizedDelegate(
+                self, [this] { BoneTransformsFinalized(); });
+            BindSimulation();
+            ticker_ = FTSTicker::GetCoreTicker().AddTicker(self, [this](float) { return Tick(); });
+            if (!deferAccess)
+                FetchBody();
+        });
+}
+
+std::int32_t UKelvorSkeletalCharacterEntity::GetLodLevel(std::int32_t part) const
+{
+    return geo::IsInside(part, parts_.size()) ? parts_[static_cast<std::size_t>(part)].lodLevel : -1;
+}
+
+USkeletalMeshComponent* UKelvorSkeletalCharacterEntity::GetSkeletalMesh(std::int32_t part) const
+{
+    return geo::IsInside(part, parts_.size()) ? parts_[static_cast<std::size_t>(part)].MeshComponent
+                                              : nullptr;
+}
+
+bool UKelvorSkeletalCharacterEntity::AreComponentsLive() const
+{
+    return IsLive(meshComponent_) &&
+           std::ranges::all_of(parts_, [](const auto& part) { return IsLive(part.MeshComponent); });
+}
+
+/// Tells of the end of a component, once.
+bool UKelvorSkeletalCharacterEntity::Tick()
+{
+    if (AreComponentsLive())
+        return true;
+    OnChanged.Broadcast();
+    return false;
+}
+
+bool UKelvorSkeletalCharacterEntity::IsValid() const
+{
+    return UKelvorCharacterEntity::IsValid() && AreComponentsLive() &&
+           orvan::kelvor::AreValidGeometries(geometries_);
+}
+
+void UKelvorSkeletalCharacterEntity::Release()
+{
+    guidedBody_ = nullptr;
+    if (meshComponent_)
+        meshComponent_->UnregisterOnBoneTransformsFinalizedDelegate(notification_);
+    FTSTicker::RemoveTicker(ticker_);
+    ticker_.Reset();
+    meshComponent_ = nullptr;
+    parts_.clear();
+    geometries_.clear();
+    body_ = nullptr;
+    UKelvorCharacterEntity::Release();
+}
+
+/// The body in its present pose. It is read from the components' meshes at its first use.
+TagTree& UKelvorSkeletalCharacterEntity::FetchBody() const
+{
+    if (body_)
+        return *body_;
+    if (!AreComponentsLive() || !IsLive(meshComponent_->skeletalMesh))
+        ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
+    TagTree body;
+    for (const FKelvorSkeletalCharacterPart& part : parts_)
+    {
+        const USkeletalMesh* const mesh = part.MeshComponent->skeletalMesh;
+        if (!IsLive(mesh))
+            ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
+        if (!geo::IsInside(part.lodLevel, mesh->lods.size()))
+            ORVAN_RAISE(diag::ArgumentError, "LOD is invalid", diag::SizeInfo(mesh->lods.size()),
+                        diag::OrdinalInfo(part.lodLevel));
+        orvan::kelvor::AddToBody(body, mesh->lods[static_cast<std::size_t>(part.lodLevel)], mesh->bones,
+                                 meshComponent_->skeletalMesh->bones);
+    }
+    geo::FetchTopologyDigest(body, false);
+    boundBody_ = std::move(body);
+    body_ = std::make_shared<TagTree>(boundBody_);
+    Pose(*body_);
+    return *body_;
+}
+
+void UKelvorSkeletalCharacterEntity::Pose(TagTree& body) const
+{
+    geo::Skin(
+        body, boundBody_,
+        orvan::kelvor::MakePalette(meshComponent_->skeletalMesh->bones, meshComponent_->GetBoneTransforms()));
+}
+
+void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
+{
+    const FScopeCycleCounter counter(STAT_Kelvor_Animate);
+    Try(this, "void __cdecl UKelvorSkeletalCharacterEntity::BoneTransformsFinalized(void)",
+        [&]
+        {
+            const TArray<FTransform>& pose = meshComponent_->GetBoneTransforms();
+            if (pose == pose_)
+                return;
+            pose_ = pose;
+            TagTree& body = FetchBody();
+            Pose(body);
+            if (guidedBody_)
+                guidedBody_->Morph(Fetch(std::as_const(body), geo::kPositions),
+                                   simulationService_->GetTimeStep());
+            OnChanged.Broadcast();
+        });
+}
+
+void UKelvorSkeletalCharacterEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
+{
+    Try(this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::SimulationLocked(class UKelvorDocumentReference *)",
+        [&]
+        {
+            TagTree body = FetchBody();
+            Assign(body, "Guided");
+            Merge(UKelvorDocumentReference::Dereference(shapesGraph), "Mannequin") = std::move(body);
+        });
+}
+
+void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulationState state)
+{
+    Try(this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(enum "
+        "EKelvorSimulationState)",
+        [&]
+        {
+            guidedBody_ = state == EKelvorSimulationState::started
+                              ? dynamic_cast<physics::GuidedBody*>(FindBody("Mannequin"))
+                              : nullptr;
+        });
+}
+
+UKelvorDocumentReference* UKelvorSkeletalCharacterEntity::GetMesh() const
+{
+    return Try(
+        this, "class UKelvorDocumentReference *__cdecl UKelvorSkeletalCharacterEntity::GetMesh(void) const",
+        [&] { return body_ ? orvan::kelvor::MakeDocumentReference(GetTarsk(), body_, *body_) : nullptr; },
+        nullptr);
+}
+
+void UKelvorSkeletalCharacterEntity::Yield(EKelvorResult& result, UKelvorDocumentReference*& mesh,
+                                           TArray<UKelvorNumericGeometry*>& geometries,
+                                           const FTransform& transformations) const
+{
+    mesh = nullptr;
+    Try(result, this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::Yield(enum EKelvorResult &,class "
+        "UKelvorDocumentReference *&,class TArray<class UKelvorNumericGeometry *,class "
+        "TSizedDefaultAllocator<32> > &,const struct UE::Math::TTransform<double> &) const",
+        [&]
+        {
+            TagTree& body = FetchBody();
+            orvan::kelvor::YieldGeometries(body, geometries_,
+                                           const_cast<UKelvorSkeletalCharacterEntity*>(this));
+            if (transformations != FTransform())
+            {
+                for (UKelvorNumericGeometry* const geometry : geometries_)
+                    Transform(*geometry, transformations);
+            }
+            geometries = geometries_;
+            mesh = orvan::kelvor::MakeDocumentReference(GetTarsk(), body_, body);
+        });
+}
+
+void UKelvorSkeletalCharacterEntity::Snap(EKelvorResult& result, UKelvorGarmentEntity* garment) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::Snap(enum EKelvorResult &,class UKelvorGarmentEntity "
+        "*) const",
+        [&]
+        {
+            TagTree& worn = FetchGarment(garment);
+            TagTree& body = FetchBody();
+            geo::SnapByUvs(worn, body, true);
+            MergeAssign(worn, kBodyDigest, Text(geo::FetchTopologyDigest(body, false)));
+        });
+}
+
+void UKelvorSkeletalCharacterEntity::Resnap(EKelvorResult& result, UKelvorGarmentEntity* garment, bool smooth,
+                                            bool uvs) const
+{
+    const FScopeCycleCounter counter(STAT_Kelvor_Resnap);
+    Try(result, this,
+        "void __cdecl UKelvorSkeletalCharacterEntity::Resnap(enum EKelvorResult &,class UKelvorGarmentEntity "
+        "*,bool,bool) const",
+        [&]
+        {
+            TagTree& worn = FetchGarment(garment);
+            TagTree& body = FetchBody();
+            // On another body, the places are found again by their texture coordinates.
+            const std::string digest(Text(geo::FetchTopologyDigest(body, false)));
+            if (uvs || FetchOr<std::string>(worn, kBodyDigest, "") != digest)
+            {
+                if (Find(worn, geo::kSnapIndices))
+                    Erase(worn, geo::kSnapIndices);
+                geo::SnapByUvs(worn, body, false);
+                MergeAssign(worn, kBodyDigest, digest);
+            }
+            geo::Resnap(worn, body, smooth ? geo::SmoothResnapping() : geo::PlainResnapping());
+            garment->UpdateBody({geo::kPositions});
+            if (simulationService_)
+                simulationService_->RequestFixedStep();
+        });
+}

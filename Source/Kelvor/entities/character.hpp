@@ -1,0 +1,115 @@
+#pragma once
+
+#include "Source/Kelvor/entities/garment.hpp"
+#include "engine/world/frame.hpp"
+#include "engine/world/mesh_asset.hpp"
+
+namespace orvan::physics
+{
+
+class RigidBody;
+
+} // namespace orvan::physics
+
+/// Declared for scripts; no function takes it.
+enum class EKelvorCharacterJointSpace : std::uint8_t
+{
+    relative,
+    absolute,
+    skinnable
+};
+
+const UEnum& StaticEnum(EKelvorCharacterJointSpace);
+
+using FKelvorCharacterChangedDelegate = TMulticastScriptDelegate<>;
+
+/// Whoever wears garments.
+class UKelvorCharacterEntity : public UKelvorSimulationEntity
+{
+public:
+    static const UClass& StaticClass();
+
+    virtual FString GetDirectory() const;
+
+    /// Its body as a mesh document, or null before that was read.
+    virtual UKelvorDocumentReference* GetMesh() const;
+
+    /// The body, and a geometry for each of its parts under the given transform.
+    virtual void Yield(EKelvorResult& result, UKelvorDocumentReference*& mesh,
+                       TArray<UKelvorNumericGeometry*>& geometries, const FTransform& transformations) const;
+
+    /// Notes where on the body each vertex of the garment is.
+    virtual void Snap(EKelvorResult& result, UKelvorGarmentEntity* garment) const;
+
+    /// Puts the garment back to those places, after the body has moved or changed.
+    virtual void Resnap(EKelvorResult& result, UKelvorGarmentEntity* garment, bool smooth, bool uvs) const;
+
+    /// The body has moved, or its components have gone.
+    FKelvorCharacterChangedDelegate OnChanged;
+};
+
+/// A component that a character is made of.
+struct FKelvorSkeletalCharacterPart
+{
+    static const UScriptStruct& StaticStruct();
+
+    USkeletalMeshComponent* MeshComponent = nullptr;
+    std::int32_t lodLevel = 0;
+};
+
+/// A character of the editor's own skeletal meshes, whose body follows the pose of one of them.
+class UKelvorSkeletalCharacterEntity : public UKelvorCharacterEntity
+{
+public:
+    static const UClass& StaticClass();
+
+    void Setup(EKelvorResult& result, UKelvorTarsk* tarsk, USkeletalMeshComponent* skeletalMesh,
+               std::int32_t lodLevel, bool deferAccess);
+
+    /// Deferred, the body is read when it is first needed.
+    void SetupParts(EKelvorResult& result, UKelvorTarsk* tarsk, USkeletalMeshComponent* masterPose,
+                    const TArray<USkeletalMeshComponent*>& meshParts, const TArray<std::int32_t>& lodLevels,
+                    bool deferAccess);
+
+    std::int32_t GetLodLevel(std::int32_t part) const;
+
+    USkeletalMeshComponent* GetMasterPose() const { return meshComponent_; }
+
+    USkeletalMeshComponent* GetSkeletalMesh(std::int32_t part) const;
+
+    FString GetDirectory() const override { return {}; }
+
+    UKelvorDocumentReference* GetMesh() const override;
+    void Yield(EKelvorResult& result, UKelvorDocumentReference*& mesh,
+               TArray<UKelvorNumericGeometry*>& geometries, const FTransform& transformations) const override;
+    void Snap(EKelvorResult& result, UKelvorGarmentEntity* garment) const override;
+    void Resnap(EKelvorResult& result, UKelvorGarmentEntity* garment, bool smooth, bool uvs) const override;
+
+    /// None: a character can't be picked.
+    orvan::physics::Body* GetBody() override { return nullptr; }
+
+    bool IsValid() const override;
+    void Release() override;
+
+private:
+    void BoneTransformsFinalized();
+    void SimulationLocked(UKelvorDocumentReference* shapesGraph);
+    void SimulationStateTransitioned(EKelvorSimulationState state);
+    bool AreComponentsLive() const;
+    bool Tick();
+    orvan::TagTree& FetchBody() const;
+    void Pose(orvan::TagTree& body) const;
+
+    USkeletalMeshComponent* meshComponent_ = nullptr; // whose pose the others take
+    TArray<FKelvorSkeletalCharacterPart> parts_;
+    mutable TArray<UKelvorNumericGeometry*> geometries_;
+
+    // The body as it was bound to its bones, and as it is now: one mesh for all parts, which are its
+    // components.
+    mutable orvan::TagTree boundBody_;
+    mutable std::shared_ptr<orvan::TagTree> body_;
+    TArray<FTransform> pose_;                         // of the body
+    orvan::physics::RigidBody* guidedBody_ = nullptr; // while the simulation runs
+    FDelegateHandle notification_;
+    FTSTicker::FDelegateHandle ticker_;
+};
