@@ -157,11 +157,51 @@ const UEnum& StaticEnum(EKelvorSimulationState)
 
 const UClass& UKelvorSimulationEntity::StaticClass()
 {
-    static const UClass type = declare::Class<UKelvorSimulationEntity, UKelvorTarskBase>(
-                                   kHeader, "KelvorSimulationEntity", "Kelvor|Simulation")
-                                   .Flags(CLASS_Abstract)
-                                   .Function("SetGroup", &UKelvorSimulationEntity::SetGroup, "result, group");
+    static const UClass type =
+        declare::Class<UKelvorSimulationEntity, UKelvorTarskBase>(kHeader, "KelvorSimulationEntity",
+                                                                  "Kelvor|Simulation")
+            .Flags(CLASS_Abstract)
+            .Property("simulationService_", &UKelvorSimulationEntity::simulationService_,
+                      CPF_Private | CPF_Transient)
+            .Function("SetGroup", &UKelvorSimulationEntity::SetGroup, "result, group");
     return type;
+}
+
+void UKelvorSimulationEntity::BindSimulation()
+{
+    simulationService_ = TryFetch<UKelvorSimulationService>(GetObjectTree());
+    if (!simulationService_)
+        return;
+    simulationService_->OnLocked.AddUnique(this, "SimulationLocked");
+    simulationService_->OnStateTransitioned.AddUnique(this, "SimulationStateTransitioned");
+}
+
+void UKelvorSimulationEntity::Release()
+{
+    if (UKelvorSimulationService* const service = std::exchange(simulationService_, nullptr))
+    {
+        service->OnStateTransitioned.Remove(this, "SimulationStateTransitioned");
+        service->OnLocked.Remove(this, "SimulationLocked");
+    }
+    UKelvorTarskBase::Release();
+}
+
+bool UKelvorSimulationEntity::IsValid() const
+{
+    return UKelvorTarskBase::IsValid() && (!simulationService_ || simulationService_->IsValid());
+}
+
+physics::Body* UKelvorSimulationEntity::FindBody(const orvan::rt::bits::ttree::Path& path) const
+{
+    physics::Scene* const scene = IsLive(simulationService_) ? simulationService_->GetScene() : nullptr;
+    const orvan::ObjectTree* const bodies = scene ? scene->GetBodies() : nullptr;
+    const orvan::ObjectTree* const node = bodies ? Find(*bodies, path) : nullptr;
+    return node ? physics::GetBody(*node) : nullptr;
+}
+
+const_string UKelvorSimulationEntity::GetShapeTag() const
+{
+    return orvan::rt::bits::str::Coerce<const_string>(GetUniqueID());
 }
 
 physics::Body* UKelvorSimulationEntity::GetBody()
