@@ -197,7 +197,8 @@ public:
 
     void GetPositions(std::span<Vector3> positions) const override
     {
-        Fill(positions, [&](int vertex) { return ToVector(simulation_.positions[state_.first + vertex]); });
+        Fill(positions, [own = simulation_.positions.data() + state_.first](int vertex)
+             { return ToVector(own[vertex]); });
     }
 
     void GetVelocities(std::span<Vector3> velocities) const override
@@ -403,8 +404,9 @@ private:
     void Fill(std::span<Value> values, const Get& get) const
     {
         CheckCount(values.size(), GetVerticesNum());
+        const std::span<const int> numbers = state_.fabric.GetNumbers();
         for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
-            values[vertex] = get(Number(vertex));
+            values[vertex] = get(numbers[vertex]);
     }
 
     Simulation& simulation_;

@@ -174,14 +174,18 @@ public:
         const bool withTensions = Find(filter, geometry::kTensions);
         const bool withPressures = Find(filter, geometry::kPressures);
         const std::size_t count = numbers_.All().size();
-        const std::vector<Vector3> positions = GetPositions();
         TagTree report;
         if (!withTensions && !withPressures && !region.bytes.empty())
         {
+            const std::span shared(reinterpret_cast<Vector3*>(region.bytes.data()), count);
             const std::lock_guard lock(world_.inputMutex);
-            Scatter<Vector3>(positions, {reinterpret_cast<Vector3*>(region.bytes.data()), count});
+            if (numbers_.Vertices().size() == count)
+                cloth_->GetPositions(shared); // nothing is welded
+            else
+                Scatter<Vector3>(GetPositions(), shared);
             return report;
         }
+        const std::vector<Vector3> positions = GetPositions();
 
         // With a mesh, the module doesn't look at the region.
         TagTree& mesh = Merge(report, "Mesh");

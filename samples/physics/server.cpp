@@ -61,10 +61,10 @@ public:
 
     rt::exec::PollStatus Poll() override
     {
-        if (!advance_)
-            return endpoint_->Dispatch(1);
-        GoOn();
-        return rt::exec::PollStatus::MoreWork;
+        const auto status = advance_ ? rt::exec::PollStatus::MoreWork : endpoint_->Dispatch(1);
+        if (advance_)
+            GoOn();
+        return status;
     }
 
 private:
@@ -107,13 +107,15 @@ private:
         advanceRequest_ = std::move(request);
     }
 
-    /// Makes the next step of the advance, or answers it.
+    /// Makes the next step of the advance, and answers it after the last one.
     void GoOn()
     {
         try
         {
             if (!advance_->IsDone())
-                return advance_->Step();
+                advance_->Step();
+            if (!advance_->IsDone())
+                return;
             Reply(advanceRequest_, advance_->Report());
         }
         catch (...)
