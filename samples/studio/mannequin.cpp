@@ -1,5 +1,6 @@
 #include "samples/studio/mannequin.hpp"
 
+#include "numeric/geometry/normals.hpp"
 #include "numeric/geometry/schema.hpp"
 
 #include <algorithm>
@@ -15,6 +16,9 @@ USkeletalMesh* MakeSkeletalMesh(const Figure& figure)
         mesh->bones.push_back({FName("Bone", static_cast<std::int32_t>(bone + 1)), -1, {}});
     FSkeletalMeshLOD& lod = mesh->lods.emplace_back();
     std::ranges::transform(figure.positions, std::back_inserter(lod.positions), SwapAxes);
+    std::vector<numeric::Vector3> normals(figure.positions.size());
+    numeric::geometry::AccumulateTriangleNormals(normals, figure.triangles, figure.positions);
+    std::ranges::transform(normals, std::back_inserter(lod.normals), SwapAxes);
     lod.boneIndices = figure.bones;
     lod.boneWeights = figure.weights;
     lod.triangles = figure.triangles;
