@@ -18,6 +18,9 @@ namespace
 
 using testing::SimulatedProject;
 
+/// Of the second grade, compared with the first one.
+constexpr float kLargerSize = 1.08f;
+
 class DressingTest : public ::testing::Test
 {
 protected:
@@ -28,6 +31,9 @@ protected:
         physics::ArrangeShirt(shirt);
         physics::GatherComponentsPositions(shirt.garment);
         rt::SaveDocument(project.folder / "mesh0.tbn", shirt.garment);
+        for (float& length : Fetch(shirt.garment, numeric::geometry::kEdgesLengths))
+            length *= kLargerSize;
+        rt::SaveDocument(project.folder / "mesh1.tbn", shirt.garment);
 
         AActor* const actor = project.world.SpawnActor<AActor>();
         component = NewObject<USkeletalMeshComponent>(actor);
@@ -45,8 +51,10 @@ protected:
 
     ~DressingTest() override
     {
-        character->RemoveFromRoot();
-        garment->RemoveFromRoot();
+        if (character)
+            character->RemoveFromRoot();
+        if (garment)
+            garment->RemoveFromRoot();
         EXPECT_EQ(project.messages, "");
     }
 
@@ -77,8 +85,8 @@ protected:
 
     SimulatedProject project;
     USkeletalMeshComponent* component = nullptr;
-    UKelvorSkeletalCharacterEntity* const character = NewObject<UKelvorSkeletalCharacterEntity>();
-    UKelvorGarmentEntity* const garment = NewObject<UKelvorGarmentEntity>();
+    UKelvorSkeletalCharacterEntity* character = NewObject<UKelvorSkeletalCharacterEntity>();
+    UKelvorGarmentEntity* garment = NewObject<UKelvorGarmentEntity>();
     float time = 0;
 };
 
@@ -86,11 +94,100 @@ TEST_F(DressingTest, WalksInAShirt)
 {
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
     Run(60);
-    EXPECT_NEAR(Yield().origin.z, 113, 6) << "on the shoulders";
-    Run(60, 1);
-    const FBoxSphereBounds bounds = Yield();
-    EXPECT_NEAR(bounds.origin.z, 113, 8);
-    EXPECT_GT(bounds.origin.y, 100) << "two seconds ahead";
+    const FBoxSphereBounds standing = Yield();
+    EXPECT_NEAR(standing.origin.z, 113, 6) << "on the shoulders";
+    Run(200, 1);
+    const FBoxSphereBounds walking = Yield();
+    EXPECT_NEAR(walking.origin.z, 113, 8);
+    EXPECT_NEAR(walking.origin.y, character->GetMasterPose()->GetBoneTransforms()[0].translation.y, 20);
+
+    EKelvorResult result{};
+    CallFunction(garment, "Grade", result, 1.f);
+    EXPECT_EQ(result, EKelvorResult::then);
+    Run(60);
+    EXPECT_GT(Yield().boxExtent.z, standing.boxExtent.z) << "a larger size hangs lower";
+    CallFunction(garment, "Grade", result, 1.5f);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range.|");
+
+    const auto isPicked = [&](const FVector& from)
+    {
+        UKelvorSimulationEntity* entity = nullptr;
+        const FVector chest = Yield().origin;
+        CallFunction(project.service, "AcquireGrip", result, entity, chest + from, from * -1.0);
+        Run(1);
+        return CallFunction<bool>(project.service, "Gripped");
+    };
+    EXPECT_TRUE(isPicked({0, 100, 0}));
+    const float wide = static_cast<float>(Yield().boxExtent.y);
+    CallFunction(project.service, "DragGripByPosition", result, Yield().origin + FVector{0, 60, 0});
+    Run(20);
+    EXPECT_GT(Yield().boxExtent.y, wide + 5) << "drawn forward";
+
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    Yield();
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "again, as it was left";
+    Run(30);
+    EXPECT_NEAR(Yield().origin.z, 113, 12);
+}
+
+TEST_F(DressingTest, LeavesNothingBehind)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    Run(2);
+    Yield();
+    const TWeakObjectPtr<UKelvorGarmentEntity> weakGarment = garment;
+    const TWeakObjectPtr<UKelvorSkeletalCharacterEntity> weakCharacter = character;
+    garment->RemoveFromRoot();
+    character->RemoveFromRoot();
+    CollectGarbage(); // while the simulation has their bodies
+    EXPECT_EQ(weakGarment.GetEvenIfDying(), nullptr);
+    EXPECT_EQ(weakCharacter.GetEvenIfDying(), nullptr);
+    garment = nullptr;
+    character = nullptr;
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+}
+
+TEST_F(DressingTest, SnapsAndFollowsTheBody)
+{
+    EKelvorResult result{};
+    CallFunction(character, "Snap", result, garment);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    const FBoxSphereBounds standing = Yield();
+    component->SetBoneTransforms(studio::MakePose(3));
+    RunFrame(1.0 / 30);
+    CallFunction(character, "Resnap", result, garment, false, false);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    const double way = studio::MakePose(3)[0].translation.y;
+    EXPECT_NEAR(Yield().origin.y, standing.origin.y + way, 12);
+
+    CallFunction(character, "Snap", result, static_cast<UKelvorGarmentEntity*>(nullptr));
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: garment entity is invalid.|");
+}
+
+TEST_F(DressingTest, GivesThickPatternsAnEdge)
+{
+    ASSERT_EQ(garment->patterns.size(), 4u);
+    garment->patterns[0].Thickness = 0.3f;
+    garment->patterns[0].BoundaryCurvature = 1;
+    EKelvorResult result{};
+    UKelvorDocumentReference* mesh = nullptr;
+    TArray<UKelvorNumericGeometry*> geometries, boundaries;
+    CallFunction(garment, "Yield", result, mesh, geometries, boundaries);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    ASSERT_NE(boundaries[0], nullptr);
+    EXPECT_EQ(boundaries[1], nullptr);
+    EXPECT_TRUE(kelvor::IsValidGeometry(boundaries[0]));
+    EXPECT_GT(boundaries[0]->triangles.size(), 0u);
+
+    // Its two faces stand apart, and their edges are the strip's.
+    const kelvor::GeometryView faces(*geometries[0]);
+    const std::size_t half = faces.vertices.size() / 2;
+    const std::size_t middle = half / 2;
+    EXPECT_NEAR(Length(faces.vertices[middle] - faces.vertices[half + middle]), 0.3f, 0.02f);
+    const auto* const former = geometries[0];
+    CallFunction(garment, "Yield", result, mesh, geometries, boundaries);
+    EXPECT_EQ(geometries[0], former) << "the same one, to be streamed";
 }
 
 } // namespace

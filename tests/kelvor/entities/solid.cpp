@@ -1,0 +1,109 @@
+#include "Source/Kelvor/entities/solid.hpp"
+
+#include "numeric/geometry/schema.hpp"
+#include "tests/kelvor/services/simulated_project.hpp"
+#include "tests/physics/simulator/module.hpp"
+
+namespace orvan
+{
+
+namespace
+{
+
+namespace geo = numeric::geometry;
+using testing::SimulatedProject;
+
+class SolidTest : public ::testing::Test
+{
+protected:
+    SolidTest()
+    {
+        AActor* const actor = project.world.SpawnActor<AActor>();
+        frame = NewObject<USceneComponent>(actor);
+        mesh = NewObject<UStaticMeshComponent>(actor);
+        auto* const asset = NewObject<UStaticMesh>(actor);
+        mesh->SetStaticMesh(asset);
+        asset->renderData = std::make_unique<FStaticMeshRenderData>();
+        FStaticMeshLOD& lod = asset->renderData->lods.emplace_back();
+        lod.positions = {true, TArray<FVector3f>{{1, 2, 3}, {1, 0, 0}, {0, 1, 0}}};
+        lod.indices = {true, TArray<std::uint32_t>{0, 1, 2}};
+        solid->AddToRoot();
+    }
+
+    ~SolidTest() override
+    {
+        solid->RemoveFromRoot();
+        EXPECT_EQ(project.messages, "");
+    }
+
+    EKelvorResult Setup(std::int32_t lod = 0)
+    {
+        EKelvorResult result{};
+        CallFunction(solid, "Setup", result, project.tarsk.Get(), frame, mesh, lod);
+        return result;
+    }
+
+    /// What it writes when the simulation locks.
+    TagTree Lock()
+    {
+        const auto shapes = std::make_shared<TagTree>();
+        project.service->OnLocked.Broadcast(kelvor::MakeDocumentReference(*project.tarsk, shapes, *shapes));
+        return *shapes;
+    }
+
+    SimulatedProject project;
+    USceneComponent* frame = nullptr;
+    UStaticMeshComponent* mesh = nullptr;
+    UKelvorSolidEntity* const solid = NewObject<UKelvorSolidEntity>();
+};
+
+TEST_F(SolidTest, WritesItsMeshInTheFrame)
+{
+    ASSERT_EQ(Setup(), EKelvorResult::then);
+    const double half = std::sqrt(0.5);
+    mesh->SetWorldTransform({{half, 0, 0, half}, {10, 20, 30}, {2, 2, 2}});
+    const TagTree shapes = Lock();
+    const auto& shape = shapes.at(0).tree.at(0);
+    EXPECT_EQ(shape.tag, std::to_string(solid->GetUniqueID()));
+    EXPECT_EQ(Text(shape.tree), "Rigid");
+    EXPECT_EQ(Fetch(shape.tree, geo::kPositions)[0], (numeric::Vector3{2, 6, 4}));
+    const numeric::Matrix34& place = Fetch(shape.tree, geo::kSolidTransformation);
+    EXPECT_EQ(place.columns[3], (numeric::Vector3{10, 30, 20}));
+    EXPECT_NEAR(place.columns[0].z, 1, 1e-6f) << "a quarter turn takes x to the documents' z";
+}
+
+TEST_F(SolidTest, MovesItsBodyWhileTheSimulationRuns)
+{
+    ASSERT_EQ(Setup(), EKelvorResult::then);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    const auto* const bodies = project.service->GetScene()->GetBodies();
+    auto& body = dynamic_cast<physics::RigidBody&>(*physics::GetBody(bodies->at(0).tree.at(0).tree));
+    frame->SetWorldTransform({{1, 0, 0, 0}, {5, 0, 0}, {1, 1, 1}}); // reaches the process
+    mesh->SetWorldTransform({{1, 0, 0, 0}, {7, 0, 0}, {1, 1, 1}});
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(body.GetParticlePosition(0), (numeric::Vector3{1, 3, 2})) << "as the module has it";
+    CallFunction(solid, "Release");
+    mesh->SetWorldTransform({});
+    EXPECT_FALSE(solid->IsValid());
+}
+
+TEST_F(SolidTest, SaysWhatIsWrongWithItsMesh)
+{
+    ASSERT_EQ(Setup(1), EKelvorResult::then);
+    Lock();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: LOD is invalid.|");
+    mesh->GetStaticMesh()->renderData = nullptr;
+    Lock();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: static mesh render data is invalid.|");
+    mesh->MarkAsGarbage();
+    Lock();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: static mesh component is invalid.|");
+    EXPECT_FALSE(solid->IsValid());
+    EKelvorResult result{};
+    CallFunction(solid, "SetGroup", result, 1);
+    EXPECT_EQ(result, EKelvorResult::failed);
+}
+
+} // namespace
+
+} // namespace orvan
