@@ -36,8 +36,8 @@ class FDirectoryWatcher
     class FWatch;
 
 public:
-    /// Is given what has happened since the last tick, in order, each file's first change only until it is
-    /// removed. May do anything: watch, stop, and destroy the watcher.
+    /// Is given what has happened since the last tick, in order. What is added or modified isn't told again
+    /// for further modifications. May do anything: watch, stop, and destroy the watcher.
     using FHandler = std::function<void(const TArray<FFileChange>&)>;
 
     /// Raises OsError when the system refuses.

@@ -475,9 +475,9 @@ FClassDeclaration Class(const FHeader& header, std::string name, std::string cat
 
 /// A struct's table: `Struct<FPart>(kHeader, "KelvorPart", {Field("Mesh", &FPart::Mesh)})`.
 template <typename Class, typename T>
-FProperty Field(const char* name, T Class::*member, EPropertyFlags flags = CPF_None)
+FProperty Field(const char* name, T Class::*member, EPropertyFlags flags = CPF_None, FMetadata metadata = {})
 {
-    return {name, &detail::TypeOf<T>(), flags, detail::OffsetOf(member)};
+    return {name, &detail::TypeOf<T>(), flags, detail::OffsetOf(member), std::move(metadata)};
 }
 
 } // namespace declare

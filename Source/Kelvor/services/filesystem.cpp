@@ -77,12 +77,25 @@ void AppendToFile(const fs::path& path, std::string_view bytes)
     }
 }
 
+/// Runs the body of a function that can fail, unless the service is released.
+template <typename Body>
+auto Run(EKelvorResult& result, const UKelvorTarskBase* service, const orvan::const_string& signature,
+         Body body)
+{
+    return Try(result, service, signature,
+               [&]
+               {
+                   service->GetTarsk();
+                   return body();
+               });
+}
+
 /// Asks the user. A cancelled dialog is no error, but leaves a script's node by `failed` all the same.
 FileDialogAnswer Show(EKelvorResult& result, const UKelvorTarskBase* service,
                       const orvan::const_string& signature, const FileDialog& dialog)
 {
     FileDialogAnswer answer =
-        Try(result, service, signature, [&] { return orvan::kelvor::showFileDialog(dialog); });
+        Run(result, service, signature, [&] { return orvan::kelvor::showFileDialog(dialog); });
     if (answer.paths.empty())
         result = EKelvorResult::failed;
     return answer;
@@ -98,10 +111,11 @@ FString GetFirst(const TArray<FString>& paths)
 const UScriptStruct& FKelvorFilesystemFilter::StaticStruct()
 {
     using declare::Field;
+    const FMetadata category = {{"Category", "Kelvor|Filesystem"}};
     static const UScriptStruct type(
         kHeader, "KelvorFilesystemFilter",
-        {Field("Name", &FKelvorFilesystemFilter::Name, CPF_BlueprintVisible),
-         Field("Pattern", &FKelvorFilesystemFilter::Pattern, CPF_BlueprintVisible)});
+        {Field("Name", &FKelvorFilesystemFilter::Name, CPF_BlueprintVisible, category),
+         Field("Pattern", &FKelvorFilesystemFilter::Pattern, CPF_BlueprintVisible, category)});
     return type;
 }
 
@@ -265,26 +279,18 @@ FString UKelvorFilesystemService::Compose(const TArray<FString>& parts)
 
 void UKelvorFilesystemService::Copy(EKelvorResult& result, const FString& from, const FString& to) const
 {
-    Try(result, this,
+    Run(result, this,
         "void __cdecl UKelvorFilesystemService::Copy(enum EKelvorResult &,const class FString &,const class "
         "FString &) const",
-        [&]
-        {
-            GetTarsk();
-            bits::fs::Copy(ToPath(from), ToPath(to));
-        });
+        [&] { bits::fs::Copy(ToPath(from), ToPath(to)); });
 }
 
 void UKelvorFilesystemService::CreateDirectories(EKelvorResult& result, const FString& path) const
 {
-    Try(result, this,
+    Run(result, this,
         "void __cdecl UKelvorFilesystemService::CreateDirectories(enum EKelvorResult &,const class FString "
         "&) const",
-        [&]
-        {
-            GetTarsk();
-            fs::create_directories(ToPath(path));
-        });
+        [&] { fs::create_directories(ToPath(path)); });
 }
 
 FString UKelvorFilesystemService::CurrentPath() const
@@ -345,13 +351,12 @@ std::int32_t UKelvorFilesystemService::FileSize(const FString& path) const
 void UKelvorFilesystemService::Hash(EKelvorResult& result, TArray<std::uint8_t>& digest, const FString& path,
                                     EKelvorHashFunction hashFunction, bool attributes) const
 {
-    digest = Try(
+    digest = Run(
         result, this,
         "void __cdecl UKelvorFilesystemService::Hash(enum EKelvorResult &,class TArray<unsigned char,class "
         "TSizedDefaultAllocator<32> > &,const class FString &,enum EKelvorHashFunction,bool) const",
         [&]
         {
-            GetTarsk();
             const fs::path file = ToPath(path);
             return orvan::kelvor::MakeDigest(hashFunction,
                                              [&](const auto& take)
@@ -418,13 +423,12 @@ void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& dire
 {
     for (TArray<FString>* const list : {&directories, &files, &others})
         list->clear();
-    Try(result, this,
+    Run(result, this,
         "void __cdecl UKelvorFilesystemService::List(enum EKelvorResult &,class TArray<class FString,class "
         "TSizedDefaultAllocator<32> > &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
         "&,class TArray<class FString,class TSizedDefaultAllocator<32> > &,class FString) const",
         [&]
         {
-            GetTarsk();
             if (path.IsEmpty())
             {
                 directories = {"/"}; // the only drive
@@ -483,12 +487,11 @@ FString UKelvorFilesystemService::ProjectDirectoryPath() const
 void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>& target,
                                     const FString& path) const
 {
-    target = Try(result, this,
+    target = Run(result, this,
                  "void __cdecl UKelvorFilesystemService::Read(enum EKelvorResult &,class TArray<unsigned "
                  "char,class TSizedDefaultAllocator<32> > &,const class FString &) const",
                  [&]
                  {
-                     GetTarsk();
                      const auto file = bits::fs::CreateFileMapping(ToPath(path));
                      const std::string_view bytes = file->GetView();
                      return TArray<std::uint8_t>(bytes.begin(), bytes.end());
@@ -687,12 +690,11 @@ FString UKelvorFilesystemService::WeaklyCanonical(const FString& path) const
 void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
                                      const TArray<std::uint8_t>& source, bool append) const
 {
-    Try(result, this,
+    Run(result, this,
         "void __cdecl UKelvorFilesystemService::Write(enum EKelvorResult &,const class FString &,const class "
         "TArray<unsigned char,class TSizedDefaultAllocator<32> > &,bool) const",
         [&]
         {
-            GetTarsk();
             const fs::path target = ToPath(path);
             if (append && fs::is_regular_file(target))
             {

@@ -32,7 +32,8 @@ public:
 
     FKelvorFilesystemChangedDelegate OnChanged;
 
-    /// The service's second half of a new watcher's making.
+    // For the service.
+
     void Start(UKelvorTarsk& tarsk, const std::shared_ptr<FDirectoryWatcher>& directoryWatcher,
                const FString& path, bool directories, bool subtree);
 
@@ -45,7 +46,7 @@ private:
 
 /// Files, folders and paths for scripts.
 ///
-/// Paths are taken as they are; `Expand` replaces %VARIABLE% references. What only looks works without a
+/// Paths are taken as they are: only `Expand` replaces %VARIABLE% references. Pure functions work without a
 /// framework object, too.
 class UKelvorFilesystemService : public UKelvorTarskBase
 {
