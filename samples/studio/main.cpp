@@ -75,12 +75,15 @@ public:
         mesh_->RegisterComponent();
         character_ = Make<UKelvorSkeletalCharacterEntity>("Setup", tarsk_, mesh_);
 
-        for (const auto& [name, garment] :
-             {std::pair("blouse", MakeBlouse(kSpacing)), std::pair("skirt", MakeSkirt(kSpacing))})
+        const TagTree documents[] = {MakeGarmentDocument(MakeBlouse(kSpacing)),
+                                     MakeGarmentDocument(MakeSkirt(kSpacing))};
+        SavePatterns(documents, folder_ / "pattern.svg");
+        for (const auto& [name, document] :
+             {std::pair("blouse", &documents[0]), std::pair("skirt", &documents[1])})
         {
             const boost::filesystem::path folder = folder_ / name;
             boost::filesystem::create_directories(folder);
-            rt::SaveDocument(folder / "mesh0.tbn", MakeGarmentDocument(garment));
+            rt::SaveDocument(folder / "mesh0.tbn", *document);
             garments_.push_back(Make<UKelvorGarmentEntity>("Setup", tarsk_, PathOf(name)));
             Call(character_, "Snap", garments_.back());
         }

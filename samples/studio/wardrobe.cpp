@@ -1,6 +1,7 @@
 #include "samples/studio/wardrobe.hpp"
 
 #include "numeric/geometry/schema.hpp"
+#include "physics/tailor/svg_diagnostics.hpp"
 #include "physics/tailor/tailoring.hpp"
 
 #include <algorithm>
@@ -74,6 +75,29 @@ TagTree MakeGarmentDocument(const Garment& garment)
         MergeAssign(snapping, "Height", 10.f);
     }
     return document;
+}
+
+void SavePatterns(std::span<const TagTree> garments, const boost::filesystem::path& path)
+{
+    constexpr float kGap = 10;
+    TagTree all;
+    TagTree sketch;
+    float right = 0;
+    for (const TagTree& garment : garments)
+    {
+        for (const auto& [_, component] : Resolve(garment, kComponents))
+        {
+            const auto& points = Fetch(component, kPlanarPositions);
+            const auto [first, last] = std::ranges::minmax(points, {}, &Vector2::x);
+            const float top = std::ranges::max(points, {}, &Vector2::y).y;
+            TagTree& pattern = Merge(sketch, "Patterns").Append("").tree;
+            MergeAssign(pattern, "ReferenceFrame",
+                        Array<numeric::Matrix23>{{{{1, 0}, {0, 1}, {right - first.x, -top}}}});
+            right += last.x - first.x + kGap;
+            Merge(all, kComponents).Append("", component);
+        }
+    }
+    physics::SaveGarmentDiagnostics(all, sketch, path);
 }
 
 } // namespace orvan::studio
