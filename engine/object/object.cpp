@@ -2,6 +2,7 @@
 
 #include "engine/object/declare.hpp"
 #include "engine/object/package.hpp"
+#include "engine/render/command.hpp"
 
 #include <cassert>
 #include <unordered_map>
@@ -135,6 +136,7 @@ public:
         for (UObject* const object : dying)
             object->BeginDestroy();
         ClearReferencesToDying();
+        FRenderThread::Flush(); // what is still being drawn may use them
         for (UObject* const object : dying)
         {
             DropName(*object);

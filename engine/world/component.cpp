@@ -190,6 +190,7 @@ void USceneComponent::UpdateComponentToWorld(EUpdateTransformFlags flags, ETelep
     worldTransform_ =
         attachParent_ ? attachParent_->worldTransform_ * relativeTransform_ : relativeTransform_;
     UpdateBounds();
+    MarkRenderTransformDirty();
     OnUpdateTransform(flags, teleport);
     TransformUpdated.Broadcast(this, flags, teleport);
     for (USceneComponent* const child : TArray<USceneComponent*>(attachChildren)) // handlers may change it

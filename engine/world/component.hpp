@@ -147,6 +147,9 @@ public:
 
     virtual void UpdateBounds() { bounds = CalcBounds(worldTransform_); }
 
+    /// Lets what is drawn of it follow at the frame's end.
+    virtual void MarkRenderTransformDirty() {}
+
     /// Called when its place in the world has been set, before the event.
     virtual void OnUpdateTransform(EUpdateTransformFlags, ETeleportType) {}
 

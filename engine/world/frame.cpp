@@ -1,6 +1,8 @@
 #include "engine/world/frame.hpp"
 
 #include "engine/core/statistics.hpp"
+#include "engine/render/command.hpp"
+#include "engine/world/mesh_component.hpp"
 #include "engine/world/world.hpp"
 #include "runtime/bits/error/error.hpp"
 
@@ -66,7 +68,10 @@ void RunFrame(double seconds)
         ++GFrameNumber;
         FTSTicker::GetCoreTicker().Tick(static_cast<float>(seconds));
         UWorld::TickWorlds(static_cast<float>(seconds));
+        UPrimitiveComponent::SendRenderUpdates();
+        UWorld::DrawWorlds();
     }
+    FRenderThread::EndFrame();
     FStat::EndFrame();
     CollectRequestedGarbage();
 }

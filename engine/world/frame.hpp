@@ -2,7 +2,6 @@
 
 #include "engine/core/delegate.hpp"
 
-#include <atomic>
 #include <cstdint>
 #include <functional>
 #include <memory>
@@ -17,8 +16,9 @@ struct FApp
     static inline double FixedDeltaTime = 1.0 / 30;
 };
 
-/// Counts the frames. It stays the same from a frame's ticks to its drawing; the render thread reads it, too.
-inline std::atomic<std::uint32_t> GFrameNumber = 0;
+/// Counts the frames. The render thread, which may still be at work on the last one, has a number of its own:
+/// `FRenderThread::frameNumber`.
+inline std::uint32_t GFrameNumber = 0;
 
 /// Calls functions in each frame, whether or not a world ticks.
 class FTSTicker
@@ -74,6 +74,7 @@ private:
     TBindingList<std::shared_ptr<FElement>> elements_;
 };
 
-/// Runs one frame that took this long: the core ticker, then what ticks in the worlds. After that statistics
-/// begin anew, and a collection that was asked for meanwhile takes place.
+/// Runs one frame that took this long: the core ticker, then what ticks in the worlds. What has changed is
+/// sent to the render thread, which draws while the next frame may already run. Statistics begin anew, and a
+/// collection that was asked for meanwhile takes place.
 void RunFrame(double seconds);

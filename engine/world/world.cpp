@@ -35,7 +35,7 @@ UWorld& UWorld::CreateWorld(EWorldType type)
     world.AddToRoot();
     world.worldType = type;
     world.persistentLevel = NewObject<ULevel>(&world, "PersistentLevel");
-    world.scene = std::make_unique<FScene>();
+    world.scene = std::make_shared<FScene>();
     worlds.emplace_back(&world);
     return world;
 }
@@ -60,6 +60,16 @@ void UWorld::TickWorlds(float seconds)
         const UWorld* const world = worlds[i].Get();
         if (world && IsLive(world->persistentLevel))
             world->persistentLevel->tickFunctions.Run(seconds);
+    }
+}
+
+void UWorld::DrawWorlds()
+{
+    for (const TWeakObjectPtr<UWorld>& pointer : worlds)
+    {
+        const UWorld* const world = pointer.Get();
+        if (world && world->scene)
+            world->scene->Draw();
     }
 }
 

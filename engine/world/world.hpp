@@ -3,6 +3,7 @@
 #include "engine/core/containers.hpp"
 #include "engine/core/math.hpp"
 #include "engine/object/object.hpp"
+#include "engine/render/scene.hpp"
 #include "engine/world/tick_function.hpp"
 
 #include <memory>
@@ -17,20 +18,6 @@ enum class EWorldType
     /// A game that is played within the editor.
     PIE,
     EditorPreview,
-};
-
-struct FWind
-{
-    FVector direction = {0, 0, 0};
-    float speed = 0;
-    float minGust = 0;
-    float maxGust = 0;
-};
-
-/// What is drawn of a world.
-struct FScene
-{
-    FWind wind; // the same everywhere
 };
 
 /// The actors of a world, and what ticks in it.
@@ -58,6 +45,9 @@ public:
     /// Runs what is registered with the levels of all worlds. The frame calls it.
     static void TickWorlds(float seconds);
 
+    /// Draws the scenes of all worlds. The frame calls it.
+    static void DrawWorlds();
+
     /// Makes an actor of a class, and registers the components that come with it. Null for an abstract class.
     AActor* SpawnActor(const UClass& type);
 
@@ -72,7 +62,7 @@ public:
     EWorldType worldType = EWorldType::Game;
     ULevel* persistentLevel = nullptr;
     /// None where nothing is drawn.
-    std::unique_ptr<FScene> scene;
+    std::shared_ptr<FScene> scene;
 };
 
 /// The world of the game, where no editor knows better.

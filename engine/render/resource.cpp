@@ -1,0 +1,44 @@
+#include "engine/render/resource.hpp"
+
+FRHICommandList& FRHICommandList::GetImmediate()
+{
+    static FRHICommandList commands;
+    return commands;
+}
+
+void FRHICommandList::BuildAccelerationStructures(FRHIRayTracingGeometry& geometry,
+                                                  std::span<const FRayTracingGeometrySegment> segments)
+{
+    geometry.segments.assign(segments.begin(), segments.end());
+    ++geometry.builds;
+}
+
+void FRenderResource::InitResource(FRHICommandList& commands)
+{
+    if (isInitialized_)
+        return;
+    isInitialized_ = true;
+    InitRHI(commands);
+}
+
+void FRenderResource::ReleaseResource()
+{
+    if (!isInitialized_)
+        return;
+    isInitialized_ = false;
+    ReleaseRHI();
+}
+
+void FVertexBufferWithSRV::ReleaseRHI()
+{
+    ShaderResourceViewRHI = {};
+    FVertexBuffer::ReleaseRHI();
+}
+
+void FRayTracingGeometry::InitRHI(FRHICommandList& commands)
+{
+    if (!Initializer.IndexBuffer || Initializer.TotalPrimitiveCount == 0)
+        return;
+    RayTracingGeometryRHI = std::make_shared<FRHIRayTracingGeometry>();
+    commands.BuildAccelerationStructures(*RayTracingGeometryRHI, Initializer.Segments);
+}
