@@ -9,6 +9,7 @@
 #include "Source/Kelvor/services/numeric.hpp"
 #include "Source/Kelvor/services/numeric_geometry.hpp"
 #include "Source/Kelvor/services/simulation.hpp"
+#include "Source/Kelvor/system/mesh.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/package.hpp"
 
@@ -45,6 +46,7 @@ IModuleInterface* InitializeModule()
 void orvan::kelvor::RegisterClasses()
 {
     UKelvorCharacterEntity::StaticClass();
+    UKelvorAdjointMeshComponent::StaticClass();
     UKelvorDocument::StaticClass();
     UKelvorDocumentReference::StaticClass();
     UKelvorDocumentService::StaticClass();
@@ -52,6 +54,7 @@ void orvan::kelvor::RegisterClasses()
     UKelvorFilesystemWatcher::StaticClass();
     UKelvorGarmentEntity::StaticClass();
     UKelvorMessagingService::StaticClass();
+    UKelvorMeshComponent::StaticClass();
     UKelvorNumericGeometry::StaticClass();
     UKelvorNumericService::StaticClass();
     UKelvorSimulationEntity::StaticClass();

@@ -21,20 +21,6 @@ void FRenderResource::InitResource(FRHICommandList& commands)
     InitRHI(commands);
 }
 
-void FRenderResource::ReleaseResource()
-{
-    if (!isInitialized_)
-        return;
-    isInitialized_ = false;
-    ReleaseRHI();
-}
-
-void FVertexBufferWithSRV::ReleaseRHI()
-{
-    ShaderResourceViewRHI = {};
-    FVertexBuffer::ReleaseRHI();
-}
-
 void FRayTracingGeometry::InitRHI(FRHICommandList& commands)
 {
     if (!Initializer.IndexBuffer || Initializer.TotalPrimitiveCount == 0)

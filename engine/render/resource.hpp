@@ -139,7 +139,8 @@ public:
                                      std::span<const FRayTracingGeometrySegment> segments);
 };
 
-/// Something that the graphics card must be given before it is used. Used on the render thread.
+/// Something that the graphics card must be given before it is used. Used on the render thread; what it holds
+/// there goes with it, or with the last frame that has drawn it.
 class FRenderResource
 {
 public:
@@ -151,47 +152,28 @@ public:
     /// Does nothing for what is initialised already.
     void InitResource(FRHICommandList& commands);
 
-    /// Does nothing for what isn't initialised.
-    void ReleaseResource();
-
     bool IsInitialized() const { return isInitialized_; }
 
 protected:
     virtual void InitRHI(FRHICommandList&) {}
 
-    virtual void ReleaseRHI() {}
-
 private:
     bool isInitialized_ = false;
 };
 
-class FVertexBuffer : public FRenderResource
+/// Shaders may read it by themselves, through a view.
+class FVertexBufferWithSRV : public FRenderResource
 {
 public:
     FBufferRHIRef VertexBufferRHI;
-
-protected:
-    void ReleaseRHI() override { VertexBufferRHI.reset(); }
-};
-
-/// A vertex buffer that shaders may read by themselves.
-class FVertexBufferWithSRV : public FVertexBuffer
-{
-public:
     /// Without a buffer where there is no view.
     FShaderResourceView ShaderResourceViewRHI;
-
-protected:
-    void ReleaseRHI() override;
 };
 
 class FIndexBuffer : public FRenderResource
 {
 public:
     FBufferRHIRef IndexBufferRHI;
-
-protected:
-    void ReleaseRHI() override { IndexBufferRHI.reset(); }
 };
 
 /// Is built when it is initialised, if its initialiser has an index buffer and triangles.
@@ -203,6 +185,4 @@ public:
 
 protected:
     void InitRHI(FRHICommandList& commands) override;
-
-    void ReleaseRHI() override { RayTracingGeometryRHI.reset(); }
 };

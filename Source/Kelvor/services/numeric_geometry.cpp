@@ -207,10 +207,14 @@ TagTree ConstrueGeometry(const UKelvorNumericGeometry& geometry)
 
 std::uint8_t ToByte(float value)
 {
-    const float scaled = value * 255;
-    if (!(std::abs(scaled) < 2147483648.f)) // also no number
+    return LowByte(value * 255);
+}
+
+std::uint8_t LowByte(float value)
+{
+    if (!(std::abs(value) < 2147483648.f)) // also no number
         return 0;
-    return static_cast<std::uint8_t>(static_cast<std::int32_t>(scaled));
+    return static_cast<std::uint8_t>(static_cast<std::int32_t>(value));
 }
 
 } // namespace orvan::kelvor

@@ -78,8 +78,11 @@ void YieldGeometries(const TagTree& mesh, TArray<UKelvorNumericGeometry*>& geome
 /// The mesh document of a valid geometry: its triangles, positions, normals and colours.
 TagTree ConstrueGeometry(const UKelvorNumericGeometry& geometry);
 
-/// A colour's or any other channel's byte: the value from 0 to 1 as 0 to 255, its low 8 bits if it lies
-/// outside, and 0 for what is no number or too large for an integer.
+/// A colour's or any other channel's byte: the value from 0 to 1 as 0 to 255, its LowByte if it lies
+/// outside.
 std::uint8_t ToByte(float value);
+
+/// The low 8 bits of a number without its fraction; 0 for what is no number or too large for an integer.
+std::uint8_t LowByte(float value);
 
 } // namespace orvan::kelvor
