@@ -28,11 +28,14 @@ void Try(Action action)
 /// Writes a mesh that came from anywhere in every format.
 inline void SaveAll(const TagTree& mesh)
 {
-    for (const auto save : {static_cast<void (*)(rt::bits::ttree::ByteSink&, const TagTree&)>(SaveObj),
-                            SaveMtl, SaveHorde, SaveStanford})
+    using rt::bits::ttree::ByteSink;
+    using Saver = void (*)(ByteSink&, const TagTree&);
+    constexpr Saver kSavers[] = {SaveObj, [](ByteSink& sink, const TagTree& tree) { SaveMtl(sink, tree); },
+                                 SaveHorde, SaveStanford};
+    for (const Saver save : kSavers)
     {
         rt::bits::ttree::MemoryBuffer memory;
-        rt::bits::ttree::ByteSink sink(memory);
+        ByteSink sink(memory);
         Try([&] { save(sink, mesh); });
     }
 }

@@ -25,14 +25,15 @@ Array<int, IndicesTag> CountUp(std::size_t count)
 
 Array<Vector2> ProjectPlanar(std::span<const Vector3> positions)
 {
-    const auto flatten = [](const Vector3& position) { return Vector2{position.x, position.y}; };
-    const auto [minimum, maximum] = sda::BoundsOf<2>(positions | std::views::transform(flatten));
+    Array<Vector2> planar(positions.size());
+    for (std::size_t vertex = 0; vertex < planar.size(); ++vertex)
+        planar[vertex] = {positions[vertex].x, positions[vertex].y};
+    const auto [minimum, maximum] = sda::BoundsOf<2>(planar);
     // A flat side stays flat.
     const Vector2 scale =
         Map([](float extent) { return std::isnormal(extent) ? 1 / extent : 0; }, maximum - minimum);
-    Array<Vector2> planar(positions.size());
-    std::ranges::transform(positions, planar.begin(),
-                           [&](const Vector3& position) { return flatten(position) * scale; });
+    for (Vector2& position : planar)
+        position *= scale;
     return planar;
 }
 

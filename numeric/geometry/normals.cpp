@@ -90,6 +90,8 @@ void AccumulateTriangleFrames(const FrameSums& sums, std::span<const Triangle> t
         if (!normals.empty())
             AddToCorners(normals, triangle, Cross(ab, ac));
 
+        // With the directions U and V, in which u and v grow, ab = U * uvAb.x + V * uvAb.y, and so for ac.
+        // That is solved for U, the tangent, and for -V: stored bitangents point against v.
         const Vector2 uvAb = uvs[b] - uvs[a];
         const Vector2 uvAc = uvs[c] - uvs[a];
         const float determinant = uvAb.x * uvAc.y - uvAc.x * uvAb.y;

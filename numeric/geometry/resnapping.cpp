@@ -80,12 +80,12 @@ struct Body
 {
     std::span<const Triangle> triangles;
     std::span<const Lanes> positions;
-    std::span<Lanes> unitNormals; ///< of the triangles
+    std::span<const Lanes> unitNormals; ///< of the triangles
 };
 
-void ComputeUnitNormals(const Body& body)
+void ComputeUnitNormals(std::span<Lanes> unitNormals, std::span<const Triangle> triangles,
+                        std::span<const Lanes> positions)
 {
-    const auto& [triangles, positions, unitNormals] = body;
     const auto computeNormal = [&](std::size_t triangle) -> Lanes
     {
         const auto& [a, b, c] = triangles[triangle];
@@ -188,9 +188,9 @@ void Resnap(TagTree& mesh, const TagTree& body, const TagTree& profileTree)
     std::ranges::transform(bodyPositions, widePositions.begin(),
                            [](const Vector3& position) { return ToLanes(position); });
     Array<Lanes> unitNormals(bodyTriangles.size());
-    const Body wideBody = {bodyTriangles, widePositions, unitNormals};
-    ComputeUnitNormals(wideBody);
-    PutBack(positions.first(count), {snapIndices, weights, heights}, wideBody, profile);
+    ComputeUnitNormals(unitNormals, bodyTriangles, widePositions);
+    PutBack(positions.first(count), {snapIndices, weights, heights},
+            {bodyTriangles, widePositions, unitNormals}, profile);
 
     if (profile.smoothing)
     {

@@ -16,6 +16,10 @@
 //     Fetch(Resolve(mesh, kUnwelded), kVertexMapping)
 //
 // Only the sizes of streams are checked: an index in a document may be any number.
+//
+// The operations on meshes keep no state. Any number of them may run at the same time, as long as none
+// changes a document that another one uses. Before they change anything, they raise ttree::NavigationError
+// for a stream that they need and don't find, and ttree::PayloadError for one of an odd size.
 
 namespace orvan::numeric::geometry
 {

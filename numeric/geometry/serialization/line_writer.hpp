@@ -4,6 +4,8 @@
 #include "runtime/bits/container/string/coerce.hpp"
 #include "runtime/bits/container/ttree/serialization/byte_sink.hpp"
 
+#include <cassert>
+
 namespace orvan::numeric::geometry
 {
 
@@ -13,12 +15,13 @@ class LineWriter
 public:
     explicit LineWriter(rt::bits::ttree::ByteSink& sink) : sink_(sink) {}
 
-    /// Writes a whole line, or the end of one. A vector is a field for each of its numbers; what else
-    /// CoerceTo takes is one.
+    /// Writes a whole line, or the end of one; there must be a field in it. A vector is a field for each of
+    /// its numbers; what else CoerceTo takes is one.
     template <typename... Fields>
     void Write(const Fields&... fields)
     {
         Begin(fields...);
+        assert(!line_.empty());
         line_.back() = '\n';
         sink_.Write(line_);
         line_.clear();

@@ -4,6 +4,7 @@
 #include "runtime/bits/error/error.hpp"
 
 #include <algorithm>
+#include <cassert>
 #include <numeric>
 #include <utility>
 
@@ -37,6 +38,7 @@ ObjMesh::ObjMesh(const TagTree& options)
 
 void ObjMesh::AddFace(std::span<const ObjCorner> corners)
 {
+    assert(corners.size() >= 3);
     texcoordPositions_.resize(texcoords.size(), kNone);
     for (std::size_t last = 2; last < corners.size(); ++last)
     {

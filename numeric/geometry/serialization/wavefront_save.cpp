@@ -26,9 +26,9 @@ const TagTree* FindLibraryOwner(const TagTree& mesh, const TagTree& component)
     if (Find(component, kMaterialLibrary))
         return &component;
     const TagTree* const material = Find(component, kMaterial);
-    const bool isKnown = material && Find(mesh, kFabrics / Text(*material));
-    return isKnown && Find(mesh, kMaterialLibrary) && FindOr(component, kUvProperties).Size() == 0 ? &mesh
-                                                                                                   : nullptr;
+    const bool isKnown = Find(mesh, kMaterialLibrary) && material && Find(mesh, kFabrics / Text(*material));
+    const bool hasTextures = FindOr(component, kUvProperties).Size() > 0;
+    return isKnown && !hasTextures ? &mesh : nullptr;
 }
 
 /// The stored name of a material. A reader of OBJ files stores its hash, and the name among the mesh's
@@ -289,8 +289,9 @@ void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
 
 void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view present)
 {
-    sink.Write(present);
-    if (!present.empty() && !present.ends_with('\n'))
+    if (!present.empty())
+        sink.Write(present);
+    if (!(present.empty() || present.ends_with('\n')))
         sink.Write("\n");
 
     LineWriter lines(sink);

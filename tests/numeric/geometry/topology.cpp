@@ -13,9 +13,9 @@ namespace
 {
 
 constexpr const char* kMeasures[] = {
-    "VerticesConnectivity", "VerticesTriangulation",  "OrphanVerticesNum",
-    "EdgesTriangulation",   "NonManifoldEdgesNum",    "BoundaryEdgesNum",
-    "ComponentsNum",        "NonManifoldVerticesNum", "DegenerateTrianglesNum",
+    "TrianglesNum",      "PositionsNum",           "VerticesConnectivity",   "VerticesTriangulation",
+    "OrphanVerticesNum", "EdgesTriangulation",     "NonManifoldEdgesNum",    "BoundaryEdgesNum",
+    "ComponentsNum",     "NonManifoldVerticesNum", "DegenerateTrianglesNum",
 };
 
 TagTree MakeTopology(std::initializer_list<Triangle> triangles)
@@ -40,25 +40,44 @@ TEST(Topology, MeasuresAMesh)
         const char* name;
         std::initializer_list<Triangle> triangles;
         std::optional<std::size_t> positionsNum;
-        std::vector<std::uint64_t> expected; // triangles, vertices, then kMeasures
+        const char* expected; // but for zeros
     } cases[] = {
-        {"nothing", {}, 0, {0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0}},
+        {"nothing", {}, 0, ""},
         {"a tetrahedron",
          {{0, 1, 2}, {0, 3, 1}, {1, 3, 2}, {2, 3, 0}},
          {},
-         {4, 4, 3, 3, 0, 2, 0, 0, 1, 0, 0}},
-        {"a triangle with a side twice", {{0, 0, 1}}, {}, {1, 2, 3, 2, 0, 2, 0, 1, 1, 0, 1}},
-        {"two that share a vertex", {{0, 1, 2}, {2, 3, 4}}, {}, {2, 5, 4, 2, 0, 1, 0, 6, 1, 1, 0}},
+         "TrianglesNum=4, PositionsNum=4, VerticesConnectivity=3, VerticesTriangulation=3, "
+         "EdgesTriangulation=2, ComponentsNum=1"},
+        {"a triangle with a side twice",
+         {{0, 0, 1}},
+         {},
+         "TrianglesNum=1, PositionsNum=2, VerticesConnectivity=3, VerticesTriangulation=2, "
+         "EdgesTriangulation=2, BoundaryEdgesNum=1, ComponentsNum=1, DegenerateTrianglesNum=1"},
+        {"two that share a vertex",
+         {{0, 1, 2}, {2, 3, 4}},
+         {},
+         "TrianglesNum=2, PositionsNum=5, VerticesConnectivity=4, VerticesTriangulation=2, "
+         "EdgesTriangulation=1, BoundaryEdgesNum=6, ComponentsNum=1, NonManifoldVerticesNum=1"},
         {"three that share an edge",
          {{0, 1, 2}, {0, 1, 3}, {1, 0, 4}},
          {},
-         {3, 5, 4, 3, 0, 3, 1, 6, 1, 0, 0}},
-        {"unused vertices", {{0, 1, 5}}, 10, {1, 10, 2, 1, 7, 1, 0, 3, 4, 0, 0}},
+         "TrianglesNum=3, PositionsNum=5, VerticesConnectivity=4, VerticesTriangulation=3, "
+         "EdgesTriangulation=3, NonManifoldEdgesNum=1, BoundaryEdgesNum=6, ComponentsNum=1"},
+        {"unused vertices",
+         {{0, 1, 5}},
+         10,
+         "TrianglesNum=1, PositionsNum=10, VerticesConnectivity=2, VerticesTriangulation=1, "
+         "OrphanVerticesNum=7, EdgesTriangulation=1, BoundaryEdgesNum=3, ComponentsNum=4"},
         {"a huge index",
          {{0, 1, 2147483647}},
          {},
-         {1, 2147483648, 2, 1, 2147483645, 1, 0, 3, 2147483646, 0, 0}},
-        {"fewer positions than indices", {{0, 1, 5}}, 1, {1, 1, 2, 1, 0, 1, 0, 3, 4, 0, 0}},
+         "TrianglesNum=1, PositionsNum=2147483648, VerticesConnectivity=2, VerticesTriangulation=1, "
+         "OrphanVerticesNum=2147483645, EdgesTriangulation=1, BoundaryEdgesNum=3, ComponentsNum=2147483646"},
+        {"fewer positions than indices",
+         {{0, 1, 5}},
+         1,
+         "TrianglesNum=1, PositionsNum=1, VerticesConnectivity=2, VerticesTriangulation=1, "
+         "EdgesTriangulation=1, BoundaryEdgesNum=3, ComponentsNum=4"},
     };
 
     for (const auto& [name, triangles, positionsNum, expected] : cases)
@@ -66,17 +85,11 @@ TEST(Topology, MeasuresAMesh)
         TagTree mesh = MakeTopology(triangles);
         if (positionsNum)
             FetchResized(mesh, kPositions, *positionsNum);
-        TagTree filter;
-        TagTree expectedTree;
-        std::size_t next = 0;
-        MergeAssign(expectedTree, "TrianglesNum", expected[next++]);
-        MergeAssign(expectedTree, "PositionsNum", expected[next++]);
+        const TagTree nonZero = Tree(expected);
+        TagTree all;
         for (const char* const measure : kMeasures)
-        {
-            Merge(filter, measure);
-            MergeAssign(expectedTree, measure, expected[next++]);
-        }
-        EXPECT_EQ(GetTopologyComplexity(mesh, filter), expectedTree) << name;
+            MergeAssign(all, measure, FetchOr<std::string>(nonZero, measure, "0"));
+        EXPECT_EQ(GetTopologyComplexity(mesh, all), all) << name;
     }
 }
 
