@@ -192,13 +192,15 @@ Lanes BodySurface::Follow(Lanes point, float& distance) const
     return end + turn(point - start, starts_, ends_) - point;
 }
 
-std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reach) const
+std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reach, int likelyTriangle) const
 {
     // Behind a sheet, there is no inside to come out of.
     constexpr float kDeepestOfOpenParts = 20;
     if (!parts_[part].isClosed)
         reach = std::min(reach, kDeepestOfOpenParts);
     Nearest nearest = {.squaredDistance = reach * reach};
+    if (numeric::geometry::IsInside(likelyTriangle, triangles_.size()))
+        Try(likelyTriangle, nearest, point, triangles_, starts_);
     parts_[part].tree.Improve(nearest, point, triangles_, starts_);
     if (nearest.triangle < 0)
         return std::nullopt;
@@ -228,7 +230,7 @@ std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reac
         if (Dot(outwards, normal) < kSharpest)
             normal = outwards;
     }
-    return Touch{start, end - start, normal, isInside ? -distance : distance};
+    return Touch{start, end - start, normal, isInside ? -distance : distance, nearest.triangle};
 }
 
 } // namespace orvan::physics::solver

@@ -17,6 +17,7 @@ struct Touch
     Lanes normal;
     /// Below 0 inside the body.
     float height;
+    int triangle;
 };
 
 /// The surface of a body, made of any triangles, while it moves.
@@ -35,8 +36,9 @@ public:
 
     std::size_t GetPartsNum() const { return parts_.size(); }
 
-    /// The nearest place of a part where it begins the current motion, if it is within reach.
-    std::optional<Touch> Find(std::size_t part, Lanes point, float reach) const;
+    /// The nearest place of a part where it begins the current motion, if it is within reach. This is faster
+    /// with a triangle of the part that may be near.
+    std::optional<Touch> Find(std::size_t part, Lanes point, float reach, int likelyTriangle = -1) const;
 
     /// The way that a point goes when it keeps its place over the nearest triangle in the current motion.
     Lanes Follow(Lanes point, float& distance) const;

@@ -1,5 +1,6 @@
 #include "physics/solver/contacts.hpp"
 
+#include <array>
 #include <ranges>
 
 namespace orvan::physics::solver
@@ -10,30 +11,38 @@ namespace
 
 constexpr int kBlockSize = 256;
 constexpr float kBodyReach = 3;
-constexpr float kClothReach = 1.5f;
+constexpr float kClothReach = 1.2f;
 /// In the distances that vertices keep from each other.
 constexpr float kOwnReach = 1.35f;
 
 void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface* const> bodies)
 {
-    contacts.bodiesNum = 0;
+    const auto previous = std::to_array(contacts.bodies);
+    const int previousNum = std::exchange(contacts.bodiesNum, 0);
     float deepest = 0;
     for (const BodySurface* const body : bodies)
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
         {
-            const auto touch = body->Find(part, position, std::max(contacts.reach, body->GetLongestWay()));
+            int likelyTriangle = -1;
+            for (int index = 0; index < previousNum; ++index)
+                if (previous[index].body == body && previous[index].part == part)
+                    likelyTriangle = previous[index].triangle;
+            const float reach = std::max(contacts.reach, body->GetLongestWay());
+            const auto touch = body->Find(part, position, reach, likelyTriangle);
             if (!touch)
                 continue;
             deepest = std::min(deepest, touch->height);
-            const auto first = contacts.bodies;
-            const auto place = std::upper_bound(first, first + contacts.bodiesNum, touch->height,
-                                                [](float height, const Contacts::OnBody& other)
-                                                { return height < other.height; });
-            if (place == first + Contacts::kMostBodies)
+            // The deepest ones count.
+            int place = contacts.bodiesNum;
+            while (place > 0 && touch->height < contacts.bodies[place - 1].height)
+                --place;
+            if (place == Contacts::kMostBodies)
                 continue;
             contacts.bodiesNum = std::min(contacts.bodiesNum + 1, Contacts::kMostBodies);
-            std::move_backward(place, first + contacts.bodiesNum - 1, first + contacts.bodiesNum);
-            *place = {touch->point, touch->motion, touch->normal, touch->height};
+            std::copy_backward(contacts.bodies + place, contacts.bodies + contacts.bodiesNum - 1,
+                               contacts.bodies + contacts.bodiesNum);
+            contacts.bodies[place] = {touch->point, touch->motion, touch->normal,  touch->height,
+                                      body,         part,          touch->triangle};
         }
     contacts.reach = kBodyReach - deepest;
 }
@@ -97,9 +106,9 @@ void FindCloths(std::span<Contacts> contacts, std::span<const Lanes> positions,
         found.neighboursNum = 0;
         struct
         {
-            int vertex = -1;
-            float squaredDistance = kClothReach * kClothReach;
-        } nearest[2]; // under and over the vertex
+            int vertex;
+            float squaredDistance;
+        } nearest[2] = {{-1, farthest * farthest}, {-1, farthest * farthest}}; // under and over the vertex
 
         grid.VisitNear(position,
                        [&](int other, Lanes place)

@@ -17,6 +17,10 @@ struct Contacts
         Lanes motion;
         Lanes normal;
         float height;
+        // Where it was found.
+        const BodySurface* body;
+        std::size_t part;
+        int triangle;
     };
 
     /// A point on a triangle of another cloth.

@@ -238,18 +238,20 @@ void Fabric::Solve(const Task& task, Lanes* positions, float inverseSquaredTime)
     for (int index = task.firstBend; index < task.lastBend; ++index)
     {
         const auto& [vertices, weights, compliance] = bends_[index];
-        Lanes* const corners[] = {positions + vertices[0], positions + vertices[1], positions + vertices[2],
-                                  positions + vertices[3]};
+        Lanes corners[4];
         Lanes sum = {};
         float resistance = compliance * inverseSquaredTime;
+#pragma GCC unroll 4
         for (int corner = 0; corner < 4; ++corner)
         {
-            sum += *corners[corner] * weights[corner];
-            resistance += (*corners[corner])[3] * weights[corner] * weights[corner];
+            corners[corner] = positions[vertices[corner]];
+            sum += corners[corner] * weights[corner];
+            resistance += corners[corner][3] * (weights[corner] * weights[corner]);
         }
         const Lanes shift = WithoutMass(sum) * (-1 / resistance);
+#pragma GCC unroll 4
         for (int corner = 0; corner < 4; ++corner)
-            *corners[corner] += shift * ((*corners[corner])[3] * weights[corner]);
+            positions[vertices[corner]] = corners[corner] + shift * (corners[corner][3] * weights[corner]);
     }
 
     for (int index = task.firstStretch; index < task.lastStretch; ++index)

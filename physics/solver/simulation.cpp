@@ -385,8 +385,11 @@ void Simulation::Collide(const Substep& substep, const ClothState& cloth, int ve
     const float thickness = GetBodyDistance(material);
     for (int index = 0; index < found.bodiesNum; ++index)
     {
-        const auto& [point, motion, normal, height] = found.bodies[index];
-        const float missing = thickness - Dot(particle.position - point - motion * substep.progress, normal);
+        const Lanes normal = found.bodies[index].normal;
+        const Lanes motion = found.bodies[index].motion;
+        const float missing =
+            thickness -
+            Dot(particle.position - found.bodies[index].point - motion * substep.progress, normal);
         if (missing <= 0)
             continue;
         Push(particle, missing,

@@ -23,9 +23,11 @@ Lanes Maximum(Lanes left, Lanes right)
 }
 
 /// From the point to the triangle's plane.
-float MeasureHeight(Lanes point, Lanes a, Lanes b, Lanes c)
+float MeasureHeight(Lanes point, const numeric::Triangle& triangle, std::span<const Lanes> positions)
 {
-    return std::abs(Dot(point - a, Normalized(Cross(b - a, c - a))));
+    const Lanes first = positions[triangle.x];
+    const Lanes normal = Cross(positions[triangle.y] - first, positions[triangle.z] - first);
+    return std::abs(Dot(point - first, Normalized(normal)));
 }
 
 } // namespace
@@ -72,6 +74,21 @@ Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c)
         return makeOnFarSide(towardsC / (towardsC + towardsB));
     const float scale = 1 / (areaAtA + areaAtB + areaAtC);
     return make(areaAtB * scale, areaAtC * scale);
+}
+
+void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+         std::span<const Lanes> positions)
+{
+    const auto& [a, b, c] = triangles[triangle];
+    Nearest candidate = FindNearest(point, positions[a], positions[b], positions[c]);
+    if (candidate.squaredDistance >= nearest.squaredDistance * kTie)
+        return;
+    if (nearest.triangle >= 0 && candidate.squaredDistance * kTie > nearest.squaredDistance &&
+        MeasureHeight(point, triangles[triangle], positions) <=
+            MeasureHeight(point, triangles[nearest.triangle], positions))
+        return;
+    candidate.triangle = triangle;
+    nearest = candidate;
 }
 
 TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Triangle> triangles,
@@ -150,31 +167,6 @@ void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeri
         const Lanes outside = Maximum(Maximum(boxes_[node].low - point, point - boxes_[node].high), Lanes{});
         return Dot(outside, outside);
     };
-    const auto visitLeaf = [&](std::size_t leaf)
-    {
-        for (std::size_t member = members_.size() * leaf / leavesNum;
-             member < members_.size() * (leaf + 1) / leavesNum; ++member)
-        {
-            const int triangle = members_[member];
-            const auto cornersOf = [&](int triangle)
-            {
-                const auto& [a, b, c] = triangles[triangle];
-                return std::array{positions[a], positions[b], positions[c]};
-            };
-            const auto [a, b, c] = cornersOf(triangle);
-            Nearest candidate = FindNearest(point, a, b, c);
-            if (candidate.squaredDistance >= nearest.squaredDistance * kTie)
-                continue;
-            if (nearest.triangle >= 0 && candidate.squaredDistance * kTie > nearest.squaredDistance)
-            {
-                const auto [otherA, otherB, otherC] = cornersOf(nearest.triangle);
-                if (MeasureHeight(point, a, b, c) <= MeasureHeight(point, otherA, otherB, otherC))
-                    continue;
-            }
-            candidate.triangle = triangle;
-            nearest = candidate;
-        }
-    };
 
     struct Entry
     {
@@ -192,7 +184,11 @@ void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeri
             continue;
         if (node >= leavesNum)
         {
-            visitLeaf(node - leavesNum);
+            const std::size_t leaf = node - leavesNum;
+            for (std::size_t member = members_.size() * leaf / leavesNum;
+                 member < members_.size() * (leaf + 1) / leavesNum; ++member)
+                if (members_[member] != nearest.triangle)
+                    Try(members_[member], nearest, point, triangles, positions);
             continue;
         }
         Entry near = {2 * node, measure(2 * node)};

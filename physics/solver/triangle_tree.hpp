@@ -19,6 +19,11 @@ struct Nearest
 
 Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c);
 
+/// Takes the triangle's nearest point if it is nearer than the given one. Of several triangles that have it
+/// in common, this is the one whose plane is farthest away: its side tells whether the point is inside.
+void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+         std::span<const Lanes> positions);
+
 /// Finds triangles near a point, however large they are, while they move.
 class TriangleTree
 {
@@ -30,8 +35,7 @@ public:
     /// To be called when the positions have changed.
     void Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions);
 
-    /// The nearest point closer than the given one. Of several triangles that have it in common, this is the
-    /// one whose plane is farthest away: its side tells whether the point is inside.
+    /// Tries all triangles that may be nearer.
     void Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
                  std::span<const Lanes> positions) const;
 

@@ -49,7 +49,7 @@ float SmoothStep(float start, float end, float value)
 
 // The right half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.
 constexpr Vector2 kHem = {24.5f, 88};
-constexpr Vector2 kWaist = {20.3f, 108};
+constexpr Vector2 kWaist = {18.8f, 108};
 constexpr Vector2 kArmpit = {25.5f, 126.5f};
 constexpr Vector2 kShoulderTip = {18.6f, 147};
 constexpr Vector2 kNeck = {9.2f, 151};
@@ -64,7 +64,7 @@ Pattern MakeBodice(bool isBack)
 {
     const Path hem = Curve({-kHem.x, kHem.y}, {-12, 86.5f}, {12, 86.5f}, kHem);
     const Path side =
-        Join(Curve(kHem, {23, 95}, {20.8f, 101}, kWaist), Curve(kWaist, {20.6f, 114}, {24.3f, 121}, kArmpit));
+        Join(Curve(kHem, {22.6f, 95}, {19.3f, 101}, kWaist), Curve(kWaist, {19, 114}, {24, 121}, kArmpit));
     const Path shoulder = {kShoulderTip, kNeck};
     const Path neckline = isBack ? Curve(kNeck, {7, 148}, {3, 147.4f}, {0, 147.4f})
                                  : Curve(kNeck, {8.4f, 143.5f}, {5, 140}, {0, 140});
@@ -73,7 +73,7 @@ Pattern MakeBodice(bool isBack)
     {
         const float width = point.y > kWaist.y
                                 ? std::lerp(kWaist.x, kArmpit.x, SmoothStep(kWaist.y, kArmpit.y, point.y))
-                                : kWaist.x + (kWaist.y - point.y) * 0.21f;
+                                : kWaist.x + (kWaist.y - point.y) * 0.285f;
         const float angle = std::clamp(point.x / width, -1.0f, 1.0f) * kPi / 2;
         const float halfWidth = 0.738f * width;
         const float toShoulder = 147 + (kShoulderTip.x - std::abs(point.x)) * 0.43f - point.y;
