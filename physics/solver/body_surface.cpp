@@ -15,6 +15,8 @@ namespace
 using numeric::Triangle;
 using numeric::Vector3;
 
+constexpr auto kAny = [](int) { return true; };
+
 /// Finds the vertices that are less than about a hundredth apart.
 std::vector<int> NumberPlaces(std::span<const Vector3> positions)
 {
@@ -38,12 +40,6 @@ std::vector<int> NumberPlaces(std::span<const Vector3> positions)
                 sets.Join(cells[index - 1].second, cells[index].second);
     }
     return sets.Number();
-}
-
-Lanes ComputeNormal(const Triangle& triangle, std::span<const Lanes> positions)
-{
-    return Cross(positions[triangle.y] - positions[triangle.x],
-                 positions[triangle.z] - positions[triangle.x]);
 }
 
 } // namespace
@@ -72,9 +68,10 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
 
 void BodySurface::FindCorners()
 {
-    constexpr float kSmoothest = 0.77f; // the cosine of 40 degrees
+    constexpr float kSmoothest = 0.5f; // the cosine of 60 degrees
     Sets corners(3 * triangles_.size());
     borders_.resize(triangles_.size());
+    faceNormals_.resize(triangles_.size());
     ForEachEdge(triangles_,
                 [&](std::span<const Side> sides)
                 {
@@ -135,6 +132,12 @@ void BodySurface::FindParts()
 
 void BodySurface::ComputeNormals()
 {
+    ForBlocks(static_cast<int>(triangles_.size()), 1024,
+              [&](int first, int last)
+              {
+                  for (int triangle = first; triangle < last; ++triangle)
+                      faceNormals_[triangle] = Normalized(ComputeNormal(triangles_[triangle], starts_));
+              });
     ForBlocks(static_cast<int>(normals_.size()), 1024,
               [&](int first, int last)
               {
@@ -169,7 +172,7 @@ Lanes BodySurface::Follow(Lanes point, float& distance) const
     distance = std::numeric_limits<float>::infinity();
     Nearest nearest = {.squaredDistance = distance};
     for (const Part& part : parts_)
-        part.tree.Improve(nearest, point, triangles_, starts_);
+        part.tree.Improve(nearest, point, triangles_, starts_, kAny);
     if (nearest.triangle < 0)
         return Lanes{};
     distance = std::sqrt(nearest.squaredDistance);
@@ -201,10 +204,28 @@ std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reac
     Nearest nearest = {.squaredDistance = reach * reach};
     if (numeric::geometry::IsInside(likelyTriangle, triangles_.size()))
         Try(likelyTriangle, nearest, point, triangles_, starts_);
-    parts_[part].tree.Improve(nearest, point, triangles_, starts_);
+    parts_[part].tree.Improve(nearest, point, triangles_, starts_, kAny);
+    return MakeTouch(nearest, point);
+}
+
+std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, const Touch& touch) const
+{
+    constexpr float kReach = 2;
+    Nearest nearest = {.squaredDistance = kReach * kReach};
+    parts_[part].tree.Improve(nearest, point, triangles_, starts_,
+                              [&](int triangle)
+                              {
+                                  const Lanes normal = faceNormals_[triangle];
+                                  return Dot(normal, touch.normal) < 0.5f &&
+                                         Dot(point - starts_[triangles_[triangle].x], normal) > 0;
+                              });
+    return MakeTouch(nearest, point);
+}
+
+std::optional<Touch> BodySurface::MakeTouch(const Nearest& nearest, Lanes point) const
+{
     if (nearest.triangle < 0)
         return std::nullopt;
-
     const auto& [a, b, c] = triangles_[nearest.triangle];
     const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
     const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
@@ -219,12 +240,13 @@ std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reac
                             (borders & 4 && nearest.weights[1] == 0);
     const Lanes way = point - start;
     const float distance = Length(way);
-    const bool isInside = !isOnBorder && Dot(way, ComputeNormal(triangles_[nearest.triangle], starts_)) < 0;
+    const bool isInside = !isOnBorder && Dot(way, faceNormals_[nearest.triangle]) < 0;
 
     // Around a sharp edge, the surface has no normal of its own.
     constexpr float kShortestWay = 0.05f;
     constexpr float kSharpest = 0.9f;
-    if (distance > kShortestWay)
+    const bool isOnSide = nearest.weights[0] == 0 || nearest.weights[1] == 0 || nearest.weights[2] == 0;
+    if (isOnSide && distance > kShortestWay)
     {
         const Lanes outwards = way * ((isInside ? -1 : 1) / distance);
         if (Dot(outwards, normal) < kSharpest)

@@ -40,6 +40,9 @@ public:
     /// with a triangle of the part that may be near.
     std::optional<Touch> Find(std::size_t part, Lanes point, float reach, int likelyTriangle = -1) const;
 
+    /// The nearest place that faces the one which was found, as under an arm, if there is one close by.
+    std::optional<Touch> FindOpposite(std::size_t part, Lanes point, const Touch& touch) const;
+
     /// The way that a point goes when it keeps its place over the nearest triangle in the current motion.
     Lanes Follow(Lanes point, float& distance) const;
 
@@ -51,6 +54,7 @@ private:
         bool isClosed;
     };
 
+    std::optional<Touch> MakeTouch(const Nearest& nearest, Lanes point) const;
     void FindCorners();
     void FindParts();
     void ComputeNormals();
@@ -66,6 +70,8 @@ private:
     std::vector<numeric::Triangle> corners_;
     Lists trianglesAtCorners_;
     std::vector<Lanes> normals_;
+    /// Of each triangle at the start.
+    std::vector<Lanes> faceNormals_;
 
     /// A bit for each side of a triangle that has no other triangle.
     std::vector<unsigned char> borders_;

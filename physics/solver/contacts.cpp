@@ -11,6 +11,8 @@ namespace
 
 constexpr int kBlockSize = 256;
 constexpr float kBodyReach = 3;
+/// Where there may be a second side of the same body to meet.
+constexpr float kCloseReach = 1;
 constexpr float kClothReach = 1.2f;
 /// In the distances that vertices keep from each other.
 constexpr float kOwnReach = 1.35f;
@@ -19,32 +21,40 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
 {
     const auto previous = std::to_array(contacts.bodies);
     const int previousNum = std::exchange(contacts.bodiesNum, 0);
-    float deepest = 0;
+    const auto add = [&](const Touch& touch, const BodySurface* body, std::size_t part)
+    {
+        // The deepest ones count.
+        int place = contacts.bodiesNum;
+        while (place > 0 && touch.height < contacts.bodies[place - 1].height)
+            --place;
+        if (place == Contacts::kMostBodies)
+            return;
+        contacts.bodiesNum = std::min(contacts.bodiesNum + 1, Contacts::kMostBodies);
+        std::copy_backward(contacts.bodies + place, contacts.bodies + contacts.bodiesNum - 1,
+                           contacts.bodies + contacts.bodiesNum);
+        contacts.bodies[place] = {touch.point, touch.motion, touch.normal,  touch.height,
+                                  body,        part,         touch.triangle};
+    };
     for (const BodySurface* const body : bodies)
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
         {
             int likelyTriangle = -1;
-            for (int index = 0; index < previousNum; ++index)
+            for (int index = previousNum - 1; index >= 0; --index)
                 if (previous[index].body == body && previous[index].part == part)
                     likelyTriangle = previous[index].triangle;
             const float reach = std::max(contacts.reach, body->GetLongestWay());
             const auto touch = body->Find(part, position, reach, likelyTriangle);
             if (!touch)
                 continue;
-            deepest = std::min(deepest, touch->height);
-            // The deepest ones count.
-            int place = contacts.bodiesNum;
-            while (place > 0 && touch->height < contacts.bodies[place - 1].height)
-                --place;
-            if (place == Contacts::kMostBodies)
+            add(*touch, body, part);
+            if (touch->height > kCloseReach)
                 continue;
-            contacts.bodiesNum = std::min(contacts.bodiesNum + 1, Contacts::kMostBodies);
-            std::copy_backward(contacts.bodies + place, contacts.bodies + contacts.bodiesNum - 1,
-                               contacts.bodies + contacts.bodiesNum);
-            contacts.bodies[place] = {touch->point, touch->motion, touch->normal,  touch->height,
-                                      body,         part,          touch->triangle};
+            if (const auto opposite = body->FindOpposite(part, position, *touch))
+                add(*opposite, body, part);
         }
-    contacts.reach = kBodyReach - deepest;
+    contacts.reach = kBodyReach;
+    if (contacts.bodiesNum > 0)
+        contacts.reach -= std::min(contacts.bodies[0].height, 0.0f);
 }
 
 /// The point of a cloth that is next to a position, around one of its vertices.

@@ -382,18 +382,21 @@ void Simulation::Collide(const Substep& substep, const ClothState& cloth, int ve
                   material.dynamicFriction, 0, 0.5f});
     }
 
-    const float thickness = GetBodyDistance(material);
-    for (int index = 0; index < found.bodiesNum; ++index)
+    float thickness = GetBodyDistance(material);
+    const std::span<const Contacts::OnBody> bodies(found.bodies, found.bodiesNum);
+    const auto measure = [&](const Contacts::OnBody& body)
+    { return Dot(particle.position - body.point - body.motion * substep.progress, body.normal); };
+    constexpr float kOpposite = -0.9f;
+    if (bodies.size() == 2 && Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
+        thickness = std::min(thickness, (measure(bodies[0]) + measure(bodies[1])) / 2); // squeezed in between
+    for (const Contacts::OnBody& body : bodies)
     {
-        const Lanes normal = found.bodies[index].normal;
-        const Lanes motion = found.bodies[index].motion;
-        const float missing =
-            thickness -
-            Dot(particle.position - found.bodies[index].point - motion * substep.progress, normal);
+        const float missing = thickness - measure(body);
         if (missing <= 0)
             continue;
-        Push(particle, missing,
-             {normal, motion * substep.share, material.dynamicFriction, material.staticFriction, 1});
+        Push(
+            particle, missing,
+            {body.normal, body.motion * substep.share, material.dynamicFriction, material.staticFriction, 1});
         pushes[vertex] += missing * substep.share / (substep.seconds * substep.seconds);
     }
     if (substep.floor)

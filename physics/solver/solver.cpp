@@ -125,7 +125,7 @@ public:
     bool Advance(float seconds)
     {
         constexpr float kShortestJump = 3;
-        constexpr float kGreatestVelocity = 1000;
+        constexpr float kGreatestVelocity = 1500;
         previous_ = positions_;
         if (remaining_ > 0)
         {

@@ -9,25 +9,10 @@ namespace orvan::physics::solver
 namespace
 {
 
-/// Points this much farther away than the nearest one may be the same point, seen from another triangle.
-constexpr float kTie = 1 + 1e-5f;
-
-Lanes Minimum(Lanes left, Lanes right)
-{
-    return left < right ? left : right;
-}
-
-Lanes Maximum(Lanes left, Lanes right)
-{
-    return left > right ? left : right;
-}
-
 /// From the point to the triangle's plane.
 float MeasureHeight(Lanes point, const numeric::Triangle& triangle, std::span<const Lanes> positions)
 {
-    const Lanes first = positions[triangle.x];
-    const Lanes normal = Cross(positions[triangle.y] - first, positions[triangle.z] - first);
-    return std::abs(Dot(point - first, Normalized(normal)));
+    return std::abs(Dot(point - positions[triangle.x], Normalized(ComputeNormal(triangle, positions))));
 }
 
 } // namespace
@@ -156,48 +141,6 @@ void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span
     for (std::size_t node = leavesNum - 1; node > 0; --node)
         boxes_[node] = {Minimum(boxes_[2 * node].low, boxes_[2 * node + 1].low),
                         Maximum(boxes_[2 * node].high, boxes_[2 * node + 1].high)};
-}
-
-void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                           std::span<const Lanes> positions) const
-{
-    const std::size_t leavesNum = boxes_.size() / 2;
-    const auto measure = [&](std::size_t node)
-    {
-        const Lanes outside = Maximum(Maximum(boxes_[node].low - point, point - boxes_[node].high), Lanes{});
-        return Dot(outside, outside);
-    };
-
-    struct Entry
-    {
-        std::size_t node;
-        float squaredDistance;
-    };
-
-    Entry stack[64];
-    int size = 0;
-    stack[size++] = {1, measure(1)};
-    while (size > 0)
-    {
-        const auto [node, squaredDistance] = stack[--size];
-        if (squaredDistance > nearest.squaredDistance * kTie)
-            continue;
-        if (node >= leavesNum)
-        {
-            const std::size_t leaf = node - leavesNum;
-            for (std::size_t member = members_.size() * leaf / leavesNum;
-                 member < members_.size() * (leaf + 1) / leavesNum; ++member)
-                if (members_[member] != nearest.triangle)
-                    Try(members_[member], nearest, point, triangles, positions);
-            continue;
-        }
-        Entry near = {2 * node, measure(2 * node)};
-        Entry far = {2 * node + 1, measure(2 * node + 1)};
-        if (far.squaredDistance < near.squaredDistance)
-            std::swap(near, far);
-        stack[size++] = far;
-        stack[size++] = near;
-    }
 }
 
 } // namespace orvan::physics::solver

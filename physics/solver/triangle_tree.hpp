@@ -19,6 +19,25 @@ struct Nearest
 
 Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c);
 
+inline Lanes ComputeNormal(const numeric::Triangle& triangle, std::span<const Lanes> positions)
+{
+    const Lanes first = positions[triangle.x];
+    return Cross(positions[triangle.y] - first, positions[triangle.z] - first);
+}
+
+inline Lanes Minimum(Lanes left, Lanes right)
+{
+    return left < right ? left : right;
+}
+
+inline Lanes Maximum(Lanes left, Lanes right)
+{
+    return left > right ? left : right;
+}
+
+/// Points this much farther away than the nearest one may be the same point, seen from another triangle.
+inline constexpr float kTie = 1 + 1e-5f;
+
 /// Takes the triangle's nearest point if it is nearer than the given one. Of several triangles that have it
 /// in common, this is the one whose plane is farthest away: its side tells whether the point is inside.
 void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
@@ -35,9 +54,10 @@ public:
     /// To be called when the positions have changed.
     void Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions);
 
-    /// Tries all triangles that may be nearer.
+    /// Tries all triangles that may be nearer and that accept(triangle) doesn't leave out.
+    template <typename Accept>
     void Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                 std::span<const Lanes> positions) const;
+                 std::span<const Lanes> positions, const Accept& accept) const;
 
 private:
     struct Box
@@ -51,5 +71,48 @@ private:
     /// share the members evenly.
     std::vector<Box> boxes_;
 };
+
+template <typename Accept>
+void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+                           std::span<const Lanes> positions, const Accept& accept) const
+{
+    const std::size_t leavesNum = boxes_.size() / 2;
+    const auto measure = [&](std::size_t node)
+    {
+        const Lanes outside = Maximum(Maximum(boxes_[node].low - point, point - boxes_[node].high), Lanes{});
+        return Dot(outside, outside);
+    };
+
+    struct Entry
+    {
+        std::size_t node;
+        float squaredDistance;
+    };
+
+    Entry stack[64];
+    int size = 0;
+    stack[size++] = {1, measure(1)};
+    while (size > 0)
+    {
+        const auto [node, squaredDistance] = stack[--size];
+        if (squaredDistance > nearest.squaredDistance * kTie)
+            continue;
+        if (node >= leavesNum)
+        {
+            const std::size_t leaf = node - leavesNum;
+            for (std::size_t member = members_.size() * leaf / leavesNum;
+                 member < members_.size() * (leaf + 1) / leavesNum; ++member)
+                if (members_[member] != nearest.triangle && accept(members_[member]))
+                    Try(members_[member], nearest, point, triangles, positions);
+            continue;
+        }
+        Entry near = {2 * node, measure(2 * node)};
+        Entry far = {2 * node + 1, measure(2 * node + 1)};
+        if (far.squaredDistance < near.squaredDistance)
+            std::swap(near, far);
+        stack[size++] = far;
+        stack[size++] = near;
+    }
+}
 
 } // namespace orvan::physics::solver
