@@ -1,7 +1,6 @@
 #include "tests/support/tree.hpp"
 
 #include <algorithm>
-#include <ostream>
 #include <stdexcept>
 
 namespace orvan
@@ -75,14 +74,6 @@ private:
     std::string_view rest_;
 };
 
-void AppendWord(std::string& text, std::string_view word)
-{
-    if (word.find_first_of(kSyntax) == word.npos)
-        text += word;
-    else
-        text.append("'").append(word).append("'");
-}
-
 } // namespace
 
 TagTree Tree(std::string_view text)
@@ -90,36 +81,4 @@ TagTree Tree(std::string_view text)
     return Reader(text).ReadAll();
 }
 
-std::string ToText(const TagTree& tree)
-{
-    std::string text;
-    for (const auto& child : tree)
-    {
-        if (!text.empty())
-            text += ", ";
-        AppendWord(text, child.tag);
-        if (!child.tree.payload.empty())
-        {
-            text += '=';
-            AppendWord(text, {child.tree.payload.data(), child.tree.payload.size()});
-        }
-        if (child.tree.Size() > 0)
-            text += "{" + ToText(child.tree) + "}";
-        if (text.empty())
-            text = "''";
-    }
-    return text;
-}
-
 } // namespace orvan
-
-namespace orvan::rt::bits::ttree
-{
-
-void PrintTo(const TagTree& tree, std::ostream* stream)
-{
-    *stream << "\"" << std::string_view(tree.payload.data(), tree.payload.size()) << "\" {" << ToText(tree)
-            << "}";
-}
-
-} // namespace orvan::rt::bits::ttree

@@ -255,5 +255,5 @@ void UKelvorTarskBase::WriteLog(orvan::rt::diag::log::Severity severity, const o
                                 const Arguments&... arguments) const
 {
     auto& logger = Fetch<orvan::rt::diag::log::Logger>(GetObjectTree());
-    logger.Write(severity, format, {orvan::rt::bits::str::detail::FormatArgument(arguments)...});
+    logger.Write(severity, format, {orvan::rt::bits::str::FormatArgument(arguments)...});
 }

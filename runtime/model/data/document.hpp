@@ -12,6 +12,16 @@
 // Values in documents. Numbers, flags and names are stored as text and converted on access; bulk data is
 // stored as the bytes of an array and used in place, without a copy. What is returned by reference lives in
 // the node's payload, until that is replaced.
+//
+//                 | a node             | its value                                   | when it is missing
+//  ---------------|--------------------|---------------------------------------------|-------------------
+//  must exist     | Resolve            | Fetch                                       | an error
+//  may be missing | Find               | TryFetch (in place), FetchOptional (a copy) | null, nothing
+//                 | FindOr             | FetchOr, FetchNameOr                        | the fallback
+//  is made        | Merge, DocComposer | MergeAssign, FetchResized                   | created
+//
+// A tag that several children carry counts as missing, and can't be made. A value that doesn't fit the type
+// is an error for Fetch and FetchNameOr, and counts as missing for the others.
 
 namespace orvan::rt::bits::ttree
 {
@@ -28,6 +38,14 @@ inline constexpr bool kIsArrayView = false;
 template <typename T, typename Tag>
 inline constexpr bool kIsArrayView<ArrayView<const T, Tag>> = true;
 
+/// A document, constant or not.
+template <typename Tree>
+concept Document = std::same_as<std::remove_const_t<Tree>, TagTree>;
+
+/// What is used in a payload, and not converted from its text.
+template <typename T>
+concept InPlace = kIsArray<T> || std::is_reference_v<T>;
+
 void CheckArraySize(const TagTree& node, std::size_t elementSize, const std::type_info& element);
 void CheckValueSize(const TagTree& node, std::size_t size, const std::type_info& value);
 [[noreturn]] void RaiseCoercionFailed(const std::type_info& target);
@@ -43,9 +61,7 @@ void CheckValueSize(const TagTree& node, std::size_t size, const std::type_info&
 ///     Fetch<const_string>(node)                            a copy of all bytes
 ///
 /// Raises PayloadError when the payload doesn't fit.
-template <typename T, typename Tree>
-requires std::same_as<std::remove_const_t<Tree>, TagTree>
-
+template <typename T, detail::Document Tree>
 decltype(auto) Fetch(Tree& node)
 {
     using Plain = std::remove_cvref_t<T>;
@@ -82,18 +98,14 @@ decltype(auto) Fetch(Tree& node)
     }
 }
 
-template <typename T, typename Tree>
-requires std::same_as<std::remove_const_t<Tree>, TagTree>
-
+template <typename T, detail::Document Tree>
 decltype(auto) Fetch(Tree& tree, const Path& path)
 {
     return Fetch<T>(Resolve(tree, path));
 }
 
 /// The array or the binary value in a payload, or null when the payload's size doesn't fit it.
-template <typename T, typename Tree>
-requires detail::kIsArray<T> || std::is_reference_v<T>
-
+template <detail::InPlace T, typename Tree>
 auto TryFetch(Tree& node) -> std::remove_reference_t<decltype(Fetch<T>(node))>*
 {
     bool fits;
@@ -104,9 +116,7 @@ auto TryFetch(Tree& node) -> std::remove_reference_t<decltype(Fetch<T>(node))>*
     return fits ? &Fetch<T>(node) : nullptr;
 }
 
-template <typename T, typename Tree>
-requires detail::kIsArray<T> || std::is_reference_v<T>
-
+template <detail::InPlace T, typename Tree>
 auto TryFetch(Tree& tree, const Path& path) -> decltype(TryFetch<T>(tree))
 {
     auto* const node = Find(tree, path);
@@ -116,8 +126,7 @@ auto TryFetch(Tree& tree, const Path& path) -> decltype(TryFetch<T>(tree))
 /// The array at a path, made to hold exactly `count` elements. It keeps the first ones of an array that was
 /// there; new ones have unspecified values.
 template <typename T>
-
-requires detail::kIsArray<T> T& FetchResized(TagTree& tree, const Path& path, std::size_t count)
+T& FetchResized(TagTree& tree, const Path& path, std::size_t count)
 {
     if (T* const array = TryFetch<T>(tree, path))
     {

@@ -30,7 +30,7 @@ public:
 
     /// The message is put together only if a sink wants the record.
     virtual void Write(Severity severity, std::string_view format,
-                       std::initializer_list<bits::str::detail::FormatArgument> arguments) = 0;
+                       std::initializer_list<bits::str::FormatArgument> arguments) = 0;
 };
 
 /// Writes a record, if there is a logger:
@@ -41,7 +41,7 @@ void Write(const std::unique_ptr<Logger>& logger, Severity severity, const const
            const Arguments&... arguments)
 {
     if (logger)
-        logger->Write(severity, format, {bits::str::detail::FormatArgument(arguments)...});
+        logger->Write(severity, format, {bits::str::FormatArgument(arguments)...});
 }
 
 } // namespace orvan::rt::diag::log

@@ -306,14 +306,14 @@ public:
     }
 
     void Write(Severity severity, std::string_view format,
-               std::initializer_list<bits::str::detail::FormatArgument> arguments) override
+               std::initializer_list<bits::str::FormatArgument> arguments) override
     {
         if (severity < wanted[CurrentWorkload()].load(std::memory_order_relaxed))
             return;
         boost::log::record record = logger_.open_record(boost::log::keywords::severity = severity);
         if (!record)
             return;
-        const attributes::constant<std::string> message(bits::str::detail::Format(format, arguments));
+        const attributes::constant<std::string> message(bits::str::Format(format, arguments));
         record.attribute_values().insert(kMessage, message.get_value());
         logger_.push_record(std::move(record));
     }

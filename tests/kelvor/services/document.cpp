@@ -55,7 +55,7 @@ TEST_F(DocumentTest, ReadsAndWritesNodes)
     CallFunction(document, "AttachFloat", result, 0.5f, "a.d");
     CallFunction(document, "AttachString", result, FString("top"));
     auto* const added = CallFunction<UKelvorDocumentReference*>(document, "Add", result, "a", document);
-    EXPECT_EQ(TextOf(document), "a{b=7, c=true, d=0.5}, a=top{a{b=7, c=true, d=0.5}}");
+    EXPECT_EQ(TextOf(document), "=top{a{b=7, c=true, d=0.5}, a=top{a{b=7, c=true, d=0.5}}}");
     CallFunction(added, "Clear", result);
     CallFunction(added, "AttachBytes", result, TArray<std::uint8_t>{'x', 0, 'y'});
     EXPECT_EQ(CallFunction<std::int32_t>(document, "Length"), 2);

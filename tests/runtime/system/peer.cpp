@@ -99,7 +99,7 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
                             "Runtime.Execution.Tbb.Controller"));
     EXPECT_EQ(Fetch<exec::Sequencer>(objects_).GetOrdinal(), 3);
     EXPECT_EQ(ToText(*Find(configuration_, Dotted("Runtime.Filesystem.AssetsDirectory"))),
-              "LocalStoreParentDirectory=/local, StoreParentDirectory=/assets");
+              "=/assets{LocalStoreParentDirectory=/local, StoreParentDirectory=/assets}");
 
     peer->Deconstruct();
     EXPECT_THAT(Records(), ElementsAre("Tcp Gateway destruction.", "Queueing Gateway destruction.",

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <cassert>
 #include <cstddef>
 #include <cstring>
 #include <iterator>
@@ -128,9 +129,17 @@ public:
 
     const T* end() const noexcept { return end_; }
 
-    T& operator[](std::size_t index) noexcept { return begin_[index]; }
+    T& operator[](std::size_t index) noexcept
+    {
+        assert(index < size());
+        return begin_[index];
+    }
 
-    const T& operator[](std::size_t index) const noexcept { return begin_[index]; }
+    const T& operator[](std::size_t index) const noexcept
+    {
+        assert(index < size());
+        return begin_[index];
+    }
 
     /// The element at a position that may lie outside: raises diag::LookupError then.
     const T& at(std::size_t index) const

@@ -343,6 +343,7 @@ Value Coerce(std::string_view text)
 {
     if (const std::optional<Value> value = TryCoerce<Value>(text))
         return *value;
+    // This error has always named that library, which has no part in it here.
     ORVAN_RAISE(diag::CastError, "coercion failed", diag::ApiInfo("Boost.Coerce"),
                 diag::MakeSourceInfo(typeid(text)), diag::MakeTargetInfo(typeid(Value)));
 }

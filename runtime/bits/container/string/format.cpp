@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-namespace orvan::rt::bits::str::detail
+namespace orvan::rt::bits::str
 {
 
 std::string Format(std::string_view format, std::initializer_list<FormatArgument> arguments)
@@ -49,4 +49,4 @@ std::string Format(std::string_view format, std::initializer_list<FormatArgument
     }
 }
 
-} // namespace orvan::rt::bits::str::detail
+} // namespace orvan::rt::bits::str

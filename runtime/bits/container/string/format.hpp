@@ -13,9 +13,6 @@ struct FormatError : virtual diag::ParseError
 {
 };
 
-namespace detail
-{
-
 /// An argument of any type that CoerceTo takes. It must outlive this view of it.
 class FormatArgument
 {
@@ -43,18 +40,17 @@ private:
     void (*append_)(std::string& target, const void* value);
 };
 
-std::string Format(std::string_view format, std::initializer_list<FormatArgument> arguments);
-
-} // namespace detail
-
 /// The format with every field replaced by the text of an argument, as CoerceTo writes it.
 ///
 /// "{}" takes the next argument, "{1}" the second one; "{{" and "}}" stand for a brace. A wrong format raises
 /// a FormatError, a field without an argument a LookupError, so a format may come from a configuration.
+std::string Format(std::string_view format, std::initializer_list<FormatArgument> arguments);
+
+/// Format with the arguments one after another.
 template <typename... Arguments>
 std::string CoerceFmt(const const_string& format, const Arguments&... arguments)
 {
-    return detail::Format(format, {detail::FormatArgument(arguments)...});
+    return Format(format, {FormatArgument(arguments)...});
 }
 
 } // namespace orvan::rt::bits::str

@@ -1,12 +1,15 @@
 #include "runtime/bits/container/ttree/core.hpp"
 
+#include "runtime/bits/container/string/coerce.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
 
 #include <algorithm>
+#include <cassert>
 #include <cstdlib>
 #include <cstring>
 #include <mutex>
 #include <new>
+#include <ostream>
 #include <unordered_map>
 #include <vector>
 
@@ -141,6 +144,11 @@ struct BasicTagTree<Payload>::Record : Tagged
 
 /// The children in order and by tag, in one block that grows with them. Up to a few children share one chain;
 /// more are spread over buckets.
+///
+/// No library's container does all of this at once: it keeps an order and finds by tag, equal tags newest
+/// first, while children stay where they are; it costs a leaf nothing and a small node one allocation; a copy
+/// takes over the places of its original without hashing; and it can be destroyed without recursion or
+/// memory, whatever the depth.
 template <typename Payload>
 struct BasicTagTree<Payload>::Children
 {
@@ -353,6 +361,7 @@ std::size_t BasicTagTree<Payload>::PositionOf(const Tagged& child) noexcept
 template <typename Payload>
 auto BasicTagTree<Payload>::Emplace(std::size_t position, TagKey tag, BasicTagTree tree) -> Tagged&
 {
+    assert(position <= Size());
     if (!children_)
         children_ = Children::Make(Children::kFirstCapacity);
     if (children_->size == children_->capacity)
@@ -399,6 +408,7 @@ template <typename Payload>
 void BasicTagTree<Payload>::Erase(Tagged& child) noexcept
 {
     Record* const record = static_cast<Record*>(&child);
+    assert(FindNth(static_cast<std::int64_t>(record->position)) == record); // a child of this very node
     Children& children = *children_;
     Record** link = &children.BucketOf(TagMatcher(record->tag));
     while (*link != record)
@@ -468,4 +478,71 @@ bool BasicTagTree<Payload>::Equal(const BasicTagTree& left, const BasicTagTree& 
 template class BasicTagTree<Array<char>>;
 template class BasicTagTree<void*>;
 
+void PrintTo(const TagTree& tree, std::ostream* stream)
+{
+    *stream << '{' << ToText(tree) << '}';
+}
+
 } // namespace orvan::rt::bits::ttree
+
+// In this file, so that it is in every program for a debugger to call.
+namespace orvan
+{
+
+namespace
+{
+
+void AppendWord(std::string& text, std::string_view word)
+{
+    const bool isPlain = !word.empty() && word.find_first_of("={},' \n") == word.npos;
+    text.append(isPlain ? "" : "'").append(word).append(isPlain ? "" : "'");
+}
+
+void AppendPayload(std::string& text, std::string_view payload)
+{
+    if (payload.empty())
+        return;
+    text += '=';
+    if (rt::bits::str::IsSystemText(payload))
+        AppendWord(text, payload);
+    else
+        text += "<" + std::to_string(payload.size()) + " bytes #" + std::to_string(HashText(payload)) + ">";
+}
+
+} // namespace
+
+std::string ToText(const TagTree& tree)
+{
+    struct Siblings
+    {
+        TagTree::const_iterator next;
+        TagTree::const_iterator end;
+    };
+
+    std::string text;
+    std::vector<Siblings> open;
+    for (const TagTree* node = &tree;;)
+    {
+        AppendPayload(text, Text(*node));
+        if (node->Size() > 0)
+        {
+            text += '{';
+            open.push_back({node->begin(), node->end()});
+        }
+        else
+        {
+            for (; !open.empty() && open.back().next == open.back().end; open.pop_back())
+                text += '}';
+            if (open.empty())
+                break;
+            text += ", ";
+        }
+        const TagTree::Tagged& child = *open.back().next++;
+        AppendWord(text, child.tag);
+        node = &child.tree;
+    }
+    // Children alone need no braces around them.
+    return text.starts_with('{') ? text.substr(1, text.size() - 2) : text;
+}
+
+} // namespace orvan

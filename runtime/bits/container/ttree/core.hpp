@@ -44,7 +44,8 @@ private:
 ///
 /// Children are found by position and by tag. They stay where they are in memory while siblings come and
 /// go, until they are erased. Copying, comparing and destroying work for trees of any depth. Nodes may be
-/// read by several threads as long as none changes them.
+/// read by several threads as long as none changes them. An insertion that runs out of memory throws
+/// std::bad_alloc and leaves the node as it was.
 template <typename Payload>
 class BasicTagTree
 {
@@ -115,7 +116,7 @@ public:
     /// Inserts a child behind all others. The tag may be there already.
     Tagged& Append(TagKey tag, BasicTagTree tree = {}) { return Emplace(Size(), tag, std::move(tree)); }
 
-    /// Inserts a child that takes the given position.
+    /// Inserts a child that takes the given position, which is Size() at most.
     Tagged& Emplace(std::size_t position, TagKey tag, BasicTagTree tree = {});
 
     /// Whether a child has gone, erased or destroyed with what it was in, for those that may outlive it. New
@@ -188,6 +189,9 @@ inline std::string_view Text(const BasicTagTree<Array<char>>& node)
     return {node.payload.data(), node.payload.size()};
 }
 
+/// Lets a failed check of GoogleTest show a document.
+void PrintTo(const BasicTagTree<Array<char>>& tree, std::ostream* stream);
+
 } // namespace orvan::rt::bits::ttree
 
 namespace orvan
@@ -197,5 +201,12 @@ namespace orvan
 using TagTree = rt::bits::ttree::BasicTagTree<rt::bits::Array<char>>;
 /// A registry: its nodes point to objects that somebody else owns.
 using ObjectTree = rt::bits::ttree::BasicTagTree<void*>;
+
+/// A document for people to read, also from a debugger: `print orvan::ToText(tree)`.
+///
+///     a=1{b, c=2}, 'x y'='1, 2', positions=<48 bytes #1234>
+///
+/// The number behind the size of a binary payload is its hash. The tree's own payload stands in front.
+std::string ToText(const TagTree& tree);
 
 } // namespace orvan

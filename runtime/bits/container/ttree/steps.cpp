@@ -70,6 +70,7 @@ Step StepReader::ParseComponent(std::string_view component, bool isLast) const
     const std::size_t bracket = component.find('[');
     const std::string_view tag = component.substr(0, bracket);
     const bool isWildcard = tag == "*";
+    // Callers know this phrase as it is spelt.
     if (isWildcard && isLast && purpose_ == Purpose::Place)
         ORVAN_RAISE(QueryError, "asterisk shold not be used for merge", query(), position(0));
     if (bracket == component.npos)

@@ -2,6 +2,8 @@
 
 #include "runtime/bits/container/ttree/path.hpp"
 
+#include <cassert>
+
 namespace orvan::rt::bits::ttree
 {
 
@@ -43,6 +45,7 @@ public:
     /// Raises QueryError for a malformed component of a query.
     Step Next()
     {
+        assert(HasNext());
         const PathAtom& atom = atoms_.front();
         if (atom.kind != PathAtom::Kind::Tag)
             return NextOther();

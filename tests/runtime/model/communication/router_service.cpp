@@ -233,14 +233,14 @@ TEST_F(RouterServiceTest, TellsWhoIsBehindABatch)
     process_.router->Connect("Slow", slow);
     open("A{Slot=s}");
     open("R{Slot=Aggregate, Channel=0}");
-    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=1}"), "Slot=s");
-    EXPECT_EQ(resolve("x=B{Slot=Aggregate, Channel=1}"), "Slot=Aggregate, Channel=1");
-    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=5}"), "Slot=Aggregate, Channel=5");
+    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=1}"), "=A{Slot=s}");
+    EXPECT_EQ(resolve("x=B{Slot=Aggregate, Channel=1}"), "=B{Slot=Aggregate, Channel=1}");
+    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=5}"), "=R{Slot=Aggregate, Channel=5}");
     EXPECT_THROW(resolve("x=R{Slot=Aggregate}"), bits::ttree::NavigationError);
 
     // This one is asked for by itself.
     open("R{Slot=Aggregate, Channel=2}");
-    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=2}"), "Slot=Aggregate, Channel=2");
+    EXPECT_EQ(resolve("x=R{Slot=Aggregate, Channel=2}"), "=R{Slot=Aggregate, Channel=2}");
 }
 
 TEST_F(RouterServiceTest, AnswersNoReplies)

@@ -389,7 +389,9 @@ TEST_F(SwitchTest, CallsRunOnWorkersWhileTheRouterDispatches)
         for (std::string& reply : TakeReplies())
             replies.push_back(std::move(reply));
     }
-    EXPECT_EQ(std::count(replies.begin(), replies.end(), "Done=true"), 100);
+    EXPECT_EQ(
+        std::ranges::count_if(replies, [](const auto& reply) { return reply.ends_with("{Done=true}"); }),
+        100);
     EXPECT_EQ(std::count(replies.begin(), replies.end(), "orvan::rt::diag::IoError from Run"), 100);
 }
 

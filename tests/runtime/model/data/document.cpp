@@ -135,8 +135,7 @@ TEST(Document, ValuesAreStoredAsText)
     EXPECT_EQ(tree, Tree("literal=1234567, flag=true, port=80, half=0.5, tree{a}"));
     EXPECT_THROW(DocComposer{tree}("port", 1), NavigationError);
     MergeAssign(tree, "tree", -12);
-    EXPECT_EQ(ToText(*Find(tree, "tree")), "a");
-    EXPECT_EQ(Fetch<const_string>(tree, "tree"), "-12");
+    EXPECT_EQ(ToText(*Find(tree, "tree")), "=-12{a}");
 }
 
 TEST(Document, DurationsAreTheSumOfTheirUnits)

@@ -27,10 +27,10 @@ public:
     explicit Recorder(std::vector<std::string>& messages) : messages_(messages) {}
 
     void Write(diag::log::Severity severity, std::string_view format,
-               std::initializer_list<bits::str::detail::FormatArgument> arguments) override
+               std::initializer_list<bits::str::FormatArgument> arguments) override
     {
         const char* const prefix = severity == diag::log::Severity::Info ? "INFO " : "";
-        messages_.push_back(prefix + bits::str::detail::Format(format, arguments));
+        messages_.push_back(prefix + bits::str::Format(format, arguments));
     }
 
 private:

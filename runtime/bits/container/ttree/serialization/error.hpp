@@ -2,6 +2,9 @@
 
 #include "runtime/bits/error/error.hpp"
 
+// Peers and scripts are told the names of errors, so these stay as they are, also where they speak of a
+// parser that isn't used here.
+
 namespace orvan::rt::bits::ttree
 {
 

@@ -143,6 +143,18 @@ TEST(TagTree, WorksAtAnyDepthAndWidth)
     EXPECT_EQ(TagTree::PositionOf(*wideCopy.FindUnique("765432")), 765432u);
 }
 
+TEST(TagTree, IsShownAsText)
+{
+    for (const char* text : {"", "a", "a=1{b=3, ''=4{c}}, 'x y'='1, 2', ''"})
+        EXPECT_EQ(ToText(Tree(text)), text);
+    TagTree mesh = Tree("positions, details");
+    mesh.payload = Array<char>(std::string_view("Shirt"));
+    mesh.FindNth(0)->tree.payload = Array<char>(std::string_view("\0\0\x80?", 4));
+    EXPECT_THAT(ToText(mesh), testing::MatchesRegex("=Shirt\\{positions=<4 bytes #[0-9]+>, details\\}"));
+    EXPECT_EQ(testing::PrintToString(mesh), "{" + ToText(mesh) + "}");
+    EXPECT_EQ(testing::PrintToString(TagTree()), "{}");
+}
+
 TEST(TagTree, SharesTheCharactersOfOwnedTags)
 {
     TagTree tree;

@@ -164,15 +164,15 @@ TEST(Navigation, CombinersDecideWhatBecomesOfAnExistingNode)
         const char* expected; ///< null when it refuses
         const char* restOfMoved;
     } cases[] = {
-        {Combiner::TrapRoot, nullptr, "a{q}, z=2"},
-        {Combiner::KeepRoot, "first, d=old{a=1{p}, x}, last", "a{q}, z=2"},
+        {Combiner::TrapRoot, nullptr, "=new{a{q}, z=2}"},
+        {Combiner::KeepRoot, "first, d=old{a=1{p}, x}, last", "=new{a{q}, z=2}"},
         {Combiner::ReplaceRoot, "first, d=new{a{q}, z=2}, last", ""},
-        {Combiner::TrapChildren, nullptr, "a{q}, z=2"},
-        {Combiner::KeepChildren, "first, d=old{a=1{p}, x, z=2}, last", "a{q}, z"},
-        {Combiner::ReplaceChildren, "first, d=old{a{q}, x, z=2}, last", "a, z"},
-        {Combiner::TrapRecursive, nullptr, "a{q}, z=2"},
-        {Combiner::KeepRecursive, "first, d=old{a=1{p, q}, x, z=2}, last", "a{q}, z"},
-        {Combiner::ReplaceRecursive, "first, d=old{a{p, q}, x, z=2}, last", "a{q}, z"},
+        {Combiner::TrapChildren, nullptr, "=new{a{q}, z=2}"},
+        {Combiner::KeepChildren, "first, d=old{a=1{p}, x, z=2}, last", "=new{a{q}, z}"},
+        {Combiner::ReplaceChildren, "first, d=old{a{q}, x, z=2}, last", "=new{a, z}"},
+        {Combiner::TrapRecursive, nullptr, "=new{a{q}, z=2}"},
+        {Combiner::KeepRecursive, "first, d=old{a=1{p, q}, x, z=2}, last", "=new{a{q}, z}"},
+        {Combiner::ReplaceRecursive, "first, d=old{a{p, q}, x, z=2}, last", "=new{a{q}, z}"},
     };
 
     for (const auto& [combiner, expected, restOfMoved] : cases)

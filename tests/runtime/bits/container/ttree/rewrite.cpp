@@ -33,8 +33,7 @@ TEST(Rewrite, IndicesStandInForMissingTags)
     TagTree tree = Tree("''{x}, a, ''");
     tree.payload = Array<char>(std::string_view("kept"));
     IndexUntaggedChildren(tree);
-    EXPECT_EQ(ToText(tree), "0{x}, a, 2");
-    EXPECT_EQ(tree.payload.size(), 4u);
+    EXPECT_EQ(ToText(tree), "=kept{0{x}, a, 2}");
 
     tree = Tree("1{x}, ''{y}");
     EXPECT_THROW(IndexUntaggedChildren(tree), NavigationError);
