@@ -141,6 +141,7 @@ void RecordDurations(const TagTree& statistics)
 /// Members go in reverse order.
 struct UKelvorSimulationService::FSimulation
 {
+    std::shared_ptr<orvan::rt::Framework> framework; // in whose registry the scene looks to the end
     std::shared_ptr<TagTree> shapes = std::make_shared<TagTree>(); // until the scene is made of them
     std::unique_ptr<physics::Engine> engine;
     std::unique_ptr<physics::Scene> scene;
@@ -315,6 +316,7 @@ void UKelvorSimulationService::Start(EKelvorResult& result)
             const auto simulation = simulation_ = std::make_shared<FSimulation>();
             try
             {
+                simulation->framework = GetTarsk().GetFramework();
                 CreateScene(*simulation);
                 const auto isReady = [&]
                 { return simulation_ != simulation || (activeScene_ && activeScene_->GetBodies()); };
