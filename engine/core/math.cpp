@@ -108,12 +108,11 @@ FBox FBox::Around(std::span<const FVector3f> points)
 {
     if (points.empty())
         return {};
-    const auto widen = [](const FVector3f& point) { return FVector{point.x, point.y, point.z}; };
-    FBox box = {widen(points.front()), widen(points.front())};
+    FBox box = {Convert<double>(points.front()), Convert<double>(points.front())};
     for (const FVector3f& point : points)
     {
-        box.min = Minimum(box.min, widen(point));
-        box.max = Maximum(box.max, widen(point));
+        box.min = Minimum(box.min, Convert<double>(point));
+        box.max = Maximum(box.max, Convert<double>(point));
     }
     return box;
 }

@@ -2,6 +2,8 @@
 
 #include "numeric/geometry/vector.hpp"
 
+#include <algorithm>
+
 namespace orvan::numeric::geometry
 {
 
@@ -28,6 +30,18 @@ constexpr bool AreInside(const Vector3& weights)
 {
     const auto isInside = [](float weight) { return weight >= -0.001f && weight <= 1.001f; };
     return isInside(weights.x) && isInside(weights.y) && isInside(weights.z);
+}
+
+/// The point of a segment that is next to a given one.
+template <int N>
+constexpr sda::Vector<N, float> NearestOnSegment(const sda::Vector<N, float>& start,
+                                                 const sda::Vector<N, float>& end,
+                                                 const sda::Vector<N, float>& point)
+{
+    const sda::Vector<N, float> way = end - start;
+    const float squaredLength = Dot(way, way);
+    return squaredLength > 0 ? start + way * std::clamp(Dot(point - start, way) / squaredLength, 0.f, 1.f)
+                             : start;
 }
 
 } // namespace orvan::numeric::geometry

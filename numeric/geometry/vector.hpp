@@ -52,6 +52,13 @@ constexpr auto Map(Function function, const Vector<N, T>&... vectors)
                       function(vectors.w...)};
 }
 
+/// The vector with elements of another type.
+template <typename T, int N, typename Source>
+constexpr Vector<N, T> Convert(const Vector<N, Source>& vector)
+{
+    return Map([](Source element) { return static_cast<T>(element); }, vector);
+}
+
 template <int N, typename T>
 constexpr Vector<N, T> operator+(const Vector<N, T>& left, const Vector<N, T>& right)
 {
@@ -96,6 +103,12 @@ constexpr Vector<N, T>& operator*=(Vector<N, T>& target, const Vector<N, T>& oth
 }
 
 template <typename T>
+constexpr T Dot(const Vector<2, T>& left, const Vector<2, T>& right)
+{
+    return left.x * right.x + left.y * right.y;
+}
+
+template <typename T>
 constexpr T Dot(const Vector<3, T>& left, const Vector<3, T>& right)
 {
     return left.x * right.x + left.y * right.y + left.z * right.z;
@@ -108,8 +121,8 @@ constexpr Vector<3, T> Cross(const Vector<3, T>& left, const Vector<3, T>& right
             left.x * right.y - left.y * right.x};
 }
 
-template <typename T>
-T Length(const Vector<3, T>& vector)
+template <int N, typename T>
+T Length(const Vector<N, T>& vector)
 {
     return std::sqrt(Dot(vector, vector));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/projection.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/topology.hpp"
 
@@ -38,25 +39,6 @@ const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path);
 
 /// The garment's vertices on a path, which has them as its component's.
 std::vector<int> MapPath(const TagTree& garment, const TagTree& path);
-
-constexpr float Dot(const Vector2& left, const Vector2& right)
-{
-    return left.x * right.x + left.y * right.y;
-}
-
-inline float Length(const Vector2& vector)
-{
-    return std::sqrt(Dot(vector, vector));
-}
-
-/// The point of a segment that is next to a given one.
-constexpr Vector2 NearestOnSegment(const Vector2& start, const Vector2& end, const Vector2& point)
-{
-    const Vector2 way = end - start;
-    const float squaredLength = Dot(way, way);
-    return squaredLength > 0 ? start + way * std::clamp(Dot(point - start, way) / squaredLength, 0.f, 1.f)
-                             : start;
-}
 
 /// The weights of a triangle's corners at a point of its plane. They aren't finite without an area.
 constexpr Vector3 WeightsAt(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c)

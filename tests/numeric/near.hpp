@@ -17,8 +17,8 @@ auto Near(const Value& expected, float tolerance = 1e-5f)
 {
     const auto floats = [](const Value& value)
     { return std::bit_cast<std::array<float, sizeof(Value) / sizeof(float)>>(value); };
-    return testing::ResultOf("its numbers", floats,
-                             testing::Pointwise(testing::FloatNear(tolerance), floats(expected)));
+    return ::testing::ResultOf("its numbers", floats,
+                               ::testing::Pointwise(::testing::FloatNear(tolerance), floats(expected)));
 }
 
 namespace sda

@@ -43,11 +43,6 @@ TagTree& FetchGarment(const UKelvorGarmentEntity* garment)
     return *garment->GetDocument();
 }
 
-FVector3f ToSingle(const FVector& vector)
-{
-    return {static_cast<float>(vector.x), static_cast<float>(vector.y), static_cast<float>(vector.z)};
-}
-
 void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
 {
     const auto apply = [](TArray<float>& stream, const auto& change)
@@ -59,11 +54,11 @@ void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
         }
     };
     apply(geometry.vertices,
-          [&](const FVector& position) { return ToSingle(transform.TransformPosition(position)); });
+          [&](const FVector& position) { return Convert<float>(transform.TransformPosition(position)); });
     const FVector& scale = transform.scale;
     const FVector areas = {scale.y * scale.z, scale.z * scale.x, scale.x * scale.y}; // which turn normals
     apply(geometry.normals, [&](const FVector& normal)
-          { return ToSingle(GetSafeNormal(Rotate(transform.rotation, normal * areas))); });
+          { return Convert<float>(GetSafeNormal(Rotate(transform.rotation, normal * areas))); });
     geometry.bounds = orvan::kelvor::MeasureBounds(orvan::kelvor::GeometryView(geometry).vertices);
 }
 

@@ -91,10 +91,7 @@ void AddToBody(TagTree& body, const FSkeletalMeshLOD& part, const TArray<FBone>&
 
 std::vector<numeric::Matrix34> MakePalette(const TArray<FBone>& bones, const TArray<FTransform>& pose)
 {
-    const auto toDocument = [](const FVector& vector) {
-        return Vector3{static_cast<float>(vector.x), static_cast<float>(vector.z),
-                       static_cast<float>(vector.y)};
-    };
+    const auto toDocument = [](const FVector& vector) { return SwapAxes(Convert<float>(vector)); };
     std::vector<numeric::Matrix34> palette;
     for (std::size_t bone = 0; bone < bones.size(); ++bone)
     {

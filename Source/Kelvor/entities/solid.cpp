@@ -20,7 +20,7 @@ namespace
 
 Vector3 ToDocument(const FVector& vector)
 {
-    return {static_cast<float>(vector.x), static_cast<float>(vector.z), static_cast<float>(vector.y)};
+    return geo::SwapAxes(Convert<float>(vector));
 }
 
 /// Where a component is in the frame, without its scale, in the axes of documents.

@@ -77,7 +77,7 @@ ERemainder ReadRemainder(const TagTree& configuration)
 /// Between the editor's axes and those of the physics.
 orvan::numeric::Vector3 ToPhysics(const FVector& vector)
 {
-    return {static_cast<float>(vector.x), static_cast<float>(vector.z), static_cast<float>(vector.y)};
+    return orvan::numeric::geometry::SwapAxes(Convert<float>(vector));
 }
 
 physics::Ray ToRay(const FVector& origin, const FVector& direction)
