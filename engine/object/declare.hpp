@@ -5,6 +5,7 @@
 #include "engine/object/script_delegate.hpp"
 #include "runtime/bits/container/string/coerce.hpp"
 
+#include <algorithm>
 #include <concepts>
 #include <cstring>
 #include <initializer_list>
@@ -25,6 +26,14 @@
 //
 // Types and directions are read off the members; only names, defaults and what is odd are written. Included
 // by such sources and by nothing else.
+
+namespace orvan::numeric::sda
+{
+
+template <int N, typename T>
+struct Vector;
+
+} // namespace orvan::numeric::sda
 
 namespace declare
 {
@@ -66,7 +75,19 @@ concept ReflectedStruct = requires
     T::StaticStruct();
 };
 
-/// Values other than numbers are read by an overload beside their type:
+/// Reads "(X=1.000,Y=2.000)": a number for each character of `names`, in their order.
+bool ParseFields(std::string_view text, std::string_view names, std::span<float> fields);
+
+template <int N, typename T>
+bool ParseText(std::string_view text, orvan::numeric::sda::Vector<N, T>& vector)
+{
+    float fields[N] = {};
+    const bool isRead = ParseFields(text, std::string_view("XYZW").substr(0, N), fields);
+    std::ranges::transform(fields, &vector.x, [](float field) { return static_cast<T>(field); });
+    return isRead;
+}
+
+/// Values other than numbers and vectors are read by an overload beside their type:
 /// `bool ParseText(std::string_view text, FColor& color)`.
 template <typename T>
 concept TextParsed = requires(std::string_view text, T& value)

@@ -16,6 +16,8 @@ public:
     /// Whoever marks a package as changed also broadcasts the event.
     void SetDirtyFlag(bool isDirty) { isDirty_ = isDirty; }
 
+    static inline TMulticastDelegate<UPackage&, bool> PackageMarkedDirtyEvent;
+
 private:
     bool isDirty_ = false;
 };
@@ -26,6 +28,15 @@ UPackage* CreatePackage(const FString& name);
 
 /// Where objects belong that aren't part of any asset.
 UPackage& GetTransientPackage();
+
+/// Knows all assets, also those that were never saved.
+struct IAssetRegistry
+{
+    static inline TMulticastDelegate<UObject&> OnAssetAdded;
+
+    /// Whoever makes an asset announces it here.
+    static void AssetCreated(UObject& asset) { OnAssetAdded.Broadcast(asset); }
+};
 
 /// An object by its path, such as "/Game/Clothes/Shirt.Shirt", or null. "Default__" before the name of a
 /// class finds the object with its defaults.

@@ -180,7 +180,6 @@ void UKelvorDocumentReference::Release()
     UKelvorTarskBase::Release();
 }
 
-/// The node of a query, or null: also for a reference that points nowhere, if that is allowed.
 TagTree* UKelvorDocumentReference::FindNode(const FString& query, bool permissive) const
 {
     TagTree* const node = TryDereference();

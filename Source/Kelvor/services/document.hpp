@@ -101,6 +101,9 @@ public:
     /// for none or a dead one, too.
     static orvan::TagTree& Dereference(const UKelvorDocumentReference* reference);
 
+    /// The node of a query, or null: also for a reference that points nowhere, if that is allowed.
+    orvan::TagTree* FindNode(const FString& query, bool permissive) const;
+
 protected:
     bool UsesFramework() const override { return false; }
 
@@ -109,7 +112,6 @@ protected:
 
 private:
     orvan::TagTree* TryDereference() const;
-    orvan::TagTree* FindNode(const FString& query, bool permissive) const;
     orvan::TagTree& MergeNode(const FString& query);
     UKelvorDocumentReference* MakeReference(orvan::TagTree& node) const;
     void GetChild(FString& tag, UKelvorDocumentReference*& body, std::int32_t index) const;

@@ -1,10 +1,12 @@
 #include "Source/Kelvor/services/numeric.hpp"
 
+#include "Source/Kelvor/services/geometry_cache_composer.hpp"
 #include "engine/object/declare.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/serialization/mesh_file.hpp"
 #include "numeric/geometry/topology.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
+#include "runtime/model/data/serializer.hpp"
 
 #include <algorithm>
 #include <numeric>
@@ -26,11 +28,6 @@ const FHeader kHeader = {"/Script/Kelvor", "services/numeric_240419"};
 geo::MeshFormat ToMeshFormat(EKelvorMeshFormat format)
 {
     return static_cast<geo::MeshFormat>(static_cast<int>(format) + 1);
-}
-
-FVector ToDouble(const FVector3f& vector)
-{
-    return {vector.x, vector.y, vector.z};
 }
 
 /// A geometry that a segment may meet, with the distance at which it may begin.
@@ -87,7 +84,26 @@ const UClass& UKelvorNumericService::StaticClass()
                       "nonManifoldEdgesNum, boundaryEdgesNum, componentsNum, nonManifoldVerticesNum, "
                       "degenerateTrianglesNum",
                       Pure)
-            .Function("GetTopologyComplexity", &Self::GetTopologyComplexity, "mesh, filter");
+            .Function("GetTopologyComplexity", &Self::GetTopologyComplexity, "mesh, filter")
+            .Function("Snap", &Self::Snap, "result, snapping, position, frames")
+            .Function("Resnap", &Self::Resnap, "result, position, rotation, snapping, frames")
+            .Function("Compose", &Self::Compose,
+                      "shearing=0.000000, scaling=(X=1.000,Y=1.000), rotation=0.000000, "
+                      "translation=(X=0.000,Y=0.000)",
+                      Pure)
+            .Function("ComposeRotation", &Self::ComposeRotation,
+                      "rotation=0.000000, origin=(X=0.000,Y=0.000)", Pure)
+            .Function("Combine", &Self::Combine, "first, second", Pure)
+            .Function("Decompose", &Self::Decompose,
+                      "shearing, scaling, rotation, translation, transformations", Pure)
+            .Function("Split", &Self::Split, "first, second, translation, transformations", Pure)
+            .Function("Stack", &Self::Stack, "first, second, translation", Pure)
+            .Function("Homogeneous", &Self::Homogeneous, "matrix, transformations", Pure)
+            .Function("FetchVector", &Self::FetchVector,
+                      "value, succeeded, target, query=[$], index=0, defaultValue=(X=0.000,Y=0.000,Z=0.000), "
+                      "permissive=false",
+                      Pure + Meta("DisplayName", "Fetch (vector)") + Advanced("permissive"))
+            .Function("ComposeGeometryCache", &Self::ComposeGeometryCache, "assetPath");
     return type;
 }
 
@@ -127,8 +143,15 @@ void UKelvorNumericService::Write(EKelvorResult& result, UKelvorDocumentReferenc
         [&]
         {
             LogDebug("Writing Mesh file (Path={}, Format={}).", path, static_cast<int>(format));
-            geo::Save(CoercePath(ToConstString(path)), UKelvorDocumentReference::Dereference(source),
-                      ToMeshFormat(format));
+            const TagTree& mesh = UKelvorDocumentReference::Dereference(source);
+            const boost::filesystem::path file = CoercePath(ToConstString(path));
+            const bool isDocument = format == EKelvorMeshFormat::unknown &&
+                                    geo::MeshFormatFromExtension(file) == geo::MeshFormat::Unknown &&
+                                    orvan::rt::DocFormatFromExtension(file);
+            if (isDocument)
+                orvan::rt::SaveDocument(file, mesh);
+            else
+                geo::Save(file, mesh, ToMeshFormat(format));
         });
 }
 
@@ -203,8 +226,8 @@ bool UKelvorNumericService::LineTrace(std::int32_t& geometryIndex, std::int32_t&
             if (!view.Holds(triangle))
                 continue;
             const auto hit = FMath::SegmentTriangleIntersection(
-                start, point, ToDouble(view.vertices[triangle.x]), ToDouble(view.vertices[triangle.y]),
-                ToDouble(view.vertices[triangle.z]));
+                start, point, Convert<double>(view.vertices[triangle.x]),
+                Convert<double>(view.vertices[triangle.y]), Convert<double>(view.vertices[triangle.z]));
             if (!hit)
                 continue;
             hitGeometry = candidate.geometry;

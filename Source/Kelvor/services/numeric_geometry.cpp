@@ -105,10 +105,13 @@ private:
 void YieldGeometry(const TagTree& component, const TagTree& mesh, UObject* outer,
                    TArray<UKelvorNumericGeometry*>& geometries, std::size_t position)
 {
-    geometries.resize(std::max(geometries.size(), position + 1));
-    UKelvorNumericGeometry*& geometry = geometries[position];
+    UKelvorNumericGeometry* geometry = position < geometries.size() ? geometries[position] : nullptr;
     if (!IsLive(geometry))
+    {
         geometry = MakeObject<UKelvorNumericGeometry>(outer);
+        geometries.resize(std::max(geometries.size(), position + 1));
+        geometries[position] = geometry;
+    }
 
     const auto& triangles = Fetch(component, geo::kIndices);
     geometry->triangles.assign(triangles.begin(), triangles.end());

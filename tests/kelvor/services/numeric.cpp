@@ -1,10 +1,6 @@
-#include "Source/Kelvor/services/numeric.hpp"
-
 #include "numeric/geometry/schema.hpp"
-#include "tests/kelvor/system/project.hpp"
+#include "tests/kelvor/services/numeric_test.hpp"
 #include "tests/support/tree.hpp"
-
-#include <gtest/gtest.h>
 
 #include <limits>
 
@@ -14,32 +10,8 @@ namespace orvan
 namespace
 {
 
-using testing::Project;
+using testing::NumericTest;
 namespace geo = numeric::geometry;
-
-/// A project with a numeric service, both driven by calls by name as scripts make them.
-class NumericTest : public ::testing::Test
-{
-protected:
-    NumericTest()
-    {
-        EXPECT_EQ(project.Boot(), EKelvorResult::then) << project.messages;
-        CallFunction(service, "Setup", result, project.tarsk.Get());
-    }
-
-    ~NumericTest() override { EXPECT_EQ(project.messages, ""); }
-
-    TArray<UKelvorNumericGeometry*> Yield(const TagTree& mesh)
-    {
-        TArray<UKelvorNumericGeometry*> geometries;
-        CallFunction(service, "Yield", result, geometries, kelvor::MakeDocument(*project.tarsk, mesh));
-        return geometries;
-    }
-
-    Project project;
-    UKelvorNumericService* const service = NewObject<UKelvorNumericService>();
-    EKelvorResult result{};
-};
 
 /// Three vertices with everything that can be drawn.
 TagTree MakeTriangle()
@@ -148,6 +120,10 @@ TEST_F(NumericTest, ReadsAndWritesMeshFiles)
     ASSERT_EQ(result, EKelvorResult::then) << project.messages;
     EXPECT_EQ(Fetch(UKelvorDocumentReference::Dereference(read), geo::kPositions),
               Fetch(kTriangle, geo::kPositions));
+
+    CallFunction(service, "Write", result, document, FPaths::projectUserDir + "/mesh.tjn", "unknown");
+    EXPECT_EQ(project.folder.Read("mesh.tjn").front(), '{') << "the form of the extension";
+
     EXPECT_EQ(CallFunction<UKelvorDocument*>(service, "Read", result, path, "ply"), nullptr);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: unsupported mesh serialization format.|");
 }
