@@ -75,8 +75,8 @@ private:
 /// factor.
 solver::Material MakeMaterial(const MaterialProperties& properties)
 {
-    static const MaterialProperties usual;
-    const solver::Material material;
+    constexpr MaterialProperties usual;
+    constexpr solver::Material material;
     const auto scale = [&](float value, float MaterialProperties::*property)
     { return value * std::max(properties.*property / usual.*property, 0.0f); };
     return {
@@ -93,7 +93,7 @@ solver::Material MakeMaterial(const MaterialProperties& properties)
     };
 }
 
-/// The child of each place, as a new one has it.
+/// Brings the parts of a garment up to date. They are known by their positions, as not all have tags.
 void CombineParts(TagTree& garment, const TagTree& update, const rt::bits::ttree::Path& path)
 {
     const TagTree* const source = Find(update, path);
@@ -185,9 +185,9 @@ public:
                 Scatter<Vector3>(GetPositions(), shared);
             return report;
         }
-        const std::vector<Vector3> positions = GetPositions();
 
         // With a mesh, the module doesn't look at the region.
+        const std::vector<Vector3> positions = GetPositions();
         TagTree& mesh = Merge(report, "Mesh");
         Scatter<Vector3>(positions, FetchResized(mesh, kPositions, count));
         std::vector<float> values(positions.size());
@@ -259,10 +259,11 @@ private:
         }
         if (const auto* const positions = TryFetch(mesh, kPositions))
             cloth_->SetPositions(Gather(*positions));
-        Replace(mesh, {geometry::kEdgesLengths, geometry::kPleatSets, geometry::kButtonSets,
-                       geometry::kZipperSets});
-        SetPleats();
-        SetFasteners();
+        Replace(mesh, {geometry::kEdgesLengths});
+        if (Replace(mesh, {geometry::kPleatSets}))
+            SetPleats();
+        if (Replace(mesh, {geometry::kButtonSets, geometry::kZipperSets}))
+            SetFasteners();
     }
 
     void SetProperties(const TagTree& content)
@@ -404,14 +405,19 @@ private:
         cloth_->SetFasteners(pairs);
     }
 
-    /// Takes over parts of an updated document.
-    void Replace(const TagTree& update, std::initializer_list<rt::bits::ttree::Path> paths)
+    /// Takes over what an update has at some paths. Returns whether there was anything.
+    bool Replace(const TagTree& update, std::initializer_list<rt::bits::ttree::Path> paths)
     {
+        bool hasReplaced = false;
         for (const rt::bits::ttree::Path& path : paths)
         {
             if (const TagTree* const node = Find(update, path))
+            {
                 Merge(garment_, path, *node, Combiner::ReplaceRoot);
+                hasReplaced = true;
+            }
         }
+        return hasReplaced;
     }
 
     void Blur(std::span<float> values)

@@ -2,12 +2,14 @@
 
 #include "physics/engine/engine.hpp"
 #include "runtime/model/communication/envelope.hpp"
+#include "runtime/model/communication/error.hpp"
 #include "runtime/model/communication/switch.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "samples/physics/advance.hpp"
 
+#include <deque>
 #include <map>
 
 namespace orvan::simulator
@@ -26,25 +28,9 @@ public:
         : objects_(objects),
           logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Physics.Simulator")),
           router_(Fetch<comm::Router>(objects)),
-          endpoint_(comm::CreateQueueingSwitch(objects,
-                                               FindOr(Fetch<TagTree>(objects), Tag("Physics") / "Simulator"),
-                                               router_, "Physics.Remote.Peer"))
+          endpoint_(comm::CreateSwitch(objects, router_, "Physics.Remote.Peer"))
     {
-        endpoint_->Bind("SetScene", [this](const TagTree& request) { SetScene(request); });
-        endpoint_->Bind("Advance", [this](TagTree request) { BeginAdvance(std::move(request)); });
-        endpoint_->Bind("SetParameters",
-                        [this](const TagTree& request) {
-                            FindScene(request).SetParameters(Resolve(request, Tag("Content") / "Parameters"));
-                        });
-        endpoint_->Bind("CastRay", [this](const TagTree& request)
-                        { Reply(request, FindScene(request).CastRay(Resolve(request, "Content"))); });
-        // All others are about a body.
-        endpoint_->Bind(comm::TrapTag(),
-                        [this](const TagTree& request)
-                        {
-                            FindScene(request).Perform(Text(Resolve(request, Tag("RemoteEndpoint") / "Slot")),
-                                                       Resolve(request, "Content"));
-                        });
+        endpoint_->Bind(comm::TrapTag(), [this](TagTree request) { Enqueue(std::move(request)); });
         endpoint_->Bind(comm::ExceptionTag(), [this](const TagTree& message) { HandleException(message); });
         if (auto* const gateway = TryFetch<comm::tcp::TcpGateway>(objects))
             disconnection_ =
@@ -54,17 +40,31 @@ public:
     void Deconstruct() override
     {
         disconnection_.disconnect();
+        endpoint_.reset();
+        requests_.clear();
         advance_.reset();
         scenes_.clear();
-        endpoint_.reset();
     }
 
     rt::exec::PollStatus Poll() override
     {
-        const auto status = advance_ ? rt::exec::PollStatus::MoreWork : endpoint_->Dispatch(1);
-        if (advance_)
-            GoOn();
-        return status;
+        if (requests_.empty())
+            return rt::exec::PollStatus::Idle;
+        const TagTree& request = requests_.front();
+        try
+        {
+            if (!advance_)
+                Begin(request);
+            if (advance_ && !GoOn(request))
+                return rt::exec::PollStatus::MoreWork;
+        }
+        catch (...)
+        {
+            router_.Reply(comm::SetException(endpoint_->CreateResponse(request)));
+        }
+        advance_.reset();
+        requests_.pop_front();
+        return rt::exec::PollStatus::MoreWork;
     }
 
 private:
@@ -75,17 +75,45 @@ private:
         TagTree owner;
     };
 
-    static std::string SenderOf(const TagTree& request)
+    void Enqueue(TagTree request)
     {
-        return std::string(Text(comm::InnermostEndpoint(Resolve(request, "LocalEndpoint"))));
+        constexpr std::size_t kMostWaiting = 10000;
+        if (requests_.size() >= kMostWaiting)
+            ORVAN_RAISE(comm::QueueingError, "queue size limit reached",
+                        rt::diag::SizeInfo(requests_.size()));
+        requests_.push_back(std::move(request));
     }
 
-    Scene& FindScene(const TagTree& request) const
+    /// Deals with a request, except for the steps that it may ask for.
+    void Begin(const TagTree& request)
     {
+        const std::string_view command = Text(FindOr(request, Tag("RemoteEndpoint") / "Slot"));
+        if (command == "SetScene")
+            return SetScene(request);
         const auto found = scenes_.find(SenderOf(request));
         if (found == scenes_.end())
             ORVAN_RAISE(physics::EngineError, "scene does not exist");
-        return *found->second.scene;
+        Scene& scene = *found->second.scene;
+        const TagTree& content = Resolve(request, "Content");
+        if (command == "Advance")
+            advance_ = std::make_unique<Advance>(scene, content);
+        else if (command == "SetParameters")
+            scene.SetParameters(Resolve(content, "Parameters"));
+        else if (command == "CastRay")
+            Reply(request, scene.CastRay(content));
+        else
+            scene.Perform(command, content);
+    }
+
+    /// Makes the next step. Returns whether that was the last one, and answers the request then.
+    bool GoOn(const TagTree& request)
+    {
+        if (!advance_->IsDone())
+            advance_->Step();
+        if (!advance_->IsDone())
+            return false;
+        Reply(request, advance_->Report());
+        return true;
     }
 
     void SetScene(const TagTree& request)
@@ -101,28 +129,9 @@ private:
         Reply(request, std::move(description));
     }
 
-    void BeginAdvance(TagTree request)
+    static std::string SenderOf(const TagTree& request)
     {
-        advance_ = std::make_unique<Advance>(FindScene(request), Resolve(request, "Content"));
-        advanceRequest_ = std::move(request);
-    }
-
-    /// Makes the next step of the advance, and answers it after the last one.
-    void GoOn()
-    {
-        try
-        {
-            if (!advance_->IsDone())
-                advance_->Step();
-            if (!advance_->IsDone())
-                return;
-            Reply(advanceRequest_, advance_->Report());
-        }
-        catch (...)
-        {
-            router_.Reply(comm::SetException(endpoint_->CreateResponse(advanceRequest_)));
-        }
-        advance_.reset();
+        return std::string(Text(comm::InnermostEndpoint(Resolve(request, "LocalEndpoint"))));
     }
 
     /// The module knows an answer by the slot of its own question.
@@ -155,20 +164,34 @@ private:
         if (!name)
             log::Write(logger_, log::Severity::Warning, "Exception received ({}).",
                        comm::DescribeException(message));
-        else if (SenderOf(message) != *name && scenes_.erase(*name) > 0)
-            log::Write(logger_, log::Severity::Info, "Scene abandoned (Name={}).", *name);
+        else if (SenderOf(message) != *name)
+            Abandon(*name);
+    }
+
+    void Abandon(const std::string& name)
+    {
+        if (!scenes_.contains(name))
+            return;
+        log::Write(logger_, log::Severity::Info, "Scene abandoned (Name={}).", name);
+        if (advance_ && SenderOf(requests_.front()) == name)
+        {
+            advance_.reset();
+            requests_.pop_front();
+        }
+        scenes_.erase(name);
     }
 
     const ObjectTree& objects_;
     const std::unique_ptr<log::Logger> logger_;
     comm::Router& router_;
-    std::unique_ptr<comm::QueueingSwitch> endpoint_;
+    std::unique_ptr<comm::Switch> endpoint_;
     boost::signals2::connection disconnection_;
     /// By the name of the module's scene.
     std::map<std::string, OwnedScene, std::less<>> scenes_;
-    /// Of one of the scenes. Commands wait until it is done.
+    /// The first one is being dealt with.
+    std::deque<TagTree> requests_;
+    /// What the first request has asked for.
     std::unique_ptr<Advance> advance_;
-    TagTree advanceRequest_;
 };
 
 } // namespace

@@ -331,6 +331,21 @@ TEST_F(CommandTest, RefusesWhatItDoesNotKnow)
     EXPECT_THAT(module_.errors.back(), HasSubstr("invalid body type"));
 }
 
+TEST_F(CommandTest, BoundsWhatWaitsForAStep)
+{
+    module_.Start(Sheet());
+    for (int command = 0; command < 12000; ++command)
+        Cloth().PullParticle(0, {});
+    module_.process.Poll(); // which makes no steps
+    module_.scene->Advance(1);
+    ASSERT_TRUE(module_.RunUntil([this] { return module_.scene->GetSteps() == 1; }));
+    EXPECT_GE(module_.errors.size(), 2000u);
+    EXPECT_THAT(module_.errors, Each(HasSubstr("queue size limit reached")));
+    module_.errors.clear();
+    module_.Advance(1);
+    EXPECT_THAT(module_.errors, IsEmpty());
+}
+
 TEST_F(CommandTest, LeavesNoNamesOfSharedMemoryBehind)
 {
     TagTree content;

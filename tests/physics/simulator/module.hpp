@@ -43,7 +43,7 @@ inline TagTree& AddShape(TagTree& shapes, const char* path, const char* kind, co
 class Module
 {
 public:
-    explicit Module(testing::LogCapture& log) : process(log)
+    explicit Module(testing::LogCapture& log) : process(log), log_(log)
     {
         Register(process.objects, &configuration_);
         Register(process.objects, process.router.get());
@@ -96,7 +96,8 @@ public:
     {
         const unsigned target = scene->GetSteps() + steps;
         scene->Advance(steps, parameters);
-        ASSERT_TRUE(RunUntil([&] { return scene->GetSteps() >= target; }));
+        ASSERT_TRUE(RunUntil([&] { return scene->GetSteps() >= target; }))
+            << ::testing::PrintToString(log_.Take());
     }
 
     template <typename Kind>
@@ -120,6 +121,7 @@ private:
                               { errors.emplace_back(Text(Resolve(exception, "Message"))); });
     }
 
+    testing::LogCapture& log_;
     TagTree configuration_;
     bool isConnected_ = false;
 };
