@@ -2,7 +2,7 @@
 
 #include "engine/core/math.hpp"
 
-#include <cmath>
+#include <algorithm>
 #include <cstdint>
 
 /// A pixel as textures hold it.
@@ -46,12 +46,13 @@ struct FPackedNormal
     friend bool operator==(const FPackedNormal&, const FPackedNormal&) = default;
 
 private:
-    /// Halves are rounded upward.
+    /// Halves are rounded upward. What is no number becomes 127.
     static std::int8_t Pack(float element)
     {
-        const float scaled = std::floor(element * 127 + 0.5f);
-        const float limited = scaled < 127 ? scaled : 127; // also what is no number
-        return static_cast<std::int8_t>(limited > -128 ? limited : -128);
+        const float scaled = element * 127 + 0.5f;
+        const float limited = std::max(scaled < 127 ? scaled : 127, -128.f);
+        // Above zero, cutting off the fraction rounds down; a double holds the sum exactly.
+        return static_cast<std::int8_t>(static_cast<int>(limited + 128.0) - 128);
     }
 };
 
