@@ -35,6 +35,9 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
         contacts.bodies[place] = {touch.point, touch.motion, touch.normal,  touch.height,
                                   body,        part,         touch.triangle};
     };
+    // Most of the body faces nothing, and what does comes near in more than a few steps.
+    const bool looksForOpposite = contacts.stepsToOpposite == 0;
+    contacts.stepsToOpposite = looksForOpposite ? Contacts::kStepsToOpposite : contacts.stepsToOpposite - 1;
     for (const BodySurface* const body : bodies)
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
         {
@@ -47,10 +50,13 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
             if (!touch)
                 continue;
             add(*touch, body, part);
-            if (touch->height > kCloseReach)
+            if (touch->height > kCloseReach || !looksForOpposite)
                 continue;
             if (const auto opposite = body->FindOpposite(part, position, *touch))
+            {
                 add(*opposite, body, part);
+                contacts.stepsToOpposite = 0;
+            }
         }
     contacts.reach = kBodyReach;
     if (contacts.bodiesNum > 0)
