@@ -5,6 +5,7 @@
 #include "physics/solver/sides.hpp"
 
 #include <array>
+#include <numeric>
 
 namespace orvan::physics::solver
 {
@@ -64,6 +65,12 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
     FindCorners();
     FindParts();
     ComputeNormals();
+    if (!sharpEdges_.empty())
+    {
+        std::vector<int> all(sharpEdges_.size());
+        std::iota(all.begin(), all.end(), 0);
+        sharpEdgesTree_.emplace(std::move(all), sharpEdges_, starts_);
+    }
 }
 
 void BodySurface::FindCorners()
@@ -75,14 +82,23 @@ void BodySurface::FindCorners()
     ForEachEdge(triangles_,
                 [&](std::span<const Side> sides)
                 {
+                    const auto& [start, end] = sides[0].edge;
                     if (sides.size() == 1)
+                    {
                         borders_[sides[0].triangle] |= 1 << sides[0].corner;
+                        sharpEdges_.push_back({start, end, end});
+                    }
                     if (sides.size() != 2)
                         return;
                     const Lanes first = Normalized(ComputeNormal(triangles_[sides[0].triangle], ends_));
                     const Lanes second = Normalized(ComputeNormal(triangles_[sides[1].triangle], ends_));
                     if (Dot(first, second) < kSmoothest)
+                    {
+                        const int apex = (&triangles_[sides[1].triangle].x)[(sides[1].corner + 2) % 3];
+                        if (Dot(ends_[apex] - ends_[start], first) < 0)
+                            sharpEdges_.push_back({start, end, end});
                         return;
+                    }
                     const auto at = [](const Side& side, int next)
                     { return 3 * side.triangle + (side.corner + next) % 3; };
                     const auto vertexAt = [&](int corner) { return (&triangles_[corner / 3].x)[corner % 3]; };
@@ -165,34 +181,39 @@ void BodySurface::Move(std::span<const Vector3> positions)
     ComputeNormals();
     for (Part& part : parts_)
         part.tree.Refit(triangles_, starts_);
+    if (sharpEdgesTree_)
+        sharpEdgesTree_->Refit(sharpEdges_, starts_);
 }
 
-Lanes BodySurface::Follow(Lanes point, float& distance) const
+Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
 {
-    distance = std::numeric_limits<float>::infinity();
-    Nearest nearest = {.squaredDistance = distance};
+    Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
     for (const Part& part : parts_)
         part.tree.Improve(nearest, point, triangles_, starts_, kAny);
     if (nearest.triangle < 0)
-        return Lanes{};
-    distance = std::sqrt(nearest.squaredDistance);
+        return {};
 
-    const auto& [a, b, c] = triangles_[nearest.triangle];
-    const auto turn = [&, a = a, b = b](Lanes way, std::span<const Lanes> from, std::span<const Lanes> to)
+    const Triangle& triangle = triangles_[nearest.triangle];
+    const auto makeAxes = [&](std::span<const Lanes> positions)
     {
-        const auto makeAxes = [&](std::span<const Lanes> positions)
-        {
-            const Lanes along = Normalized(positions[b] - positions[a]);
-            const Lanes normal = Normalized(ComputeNormal(triangles_[nearest.triangle], positions));
-            return std::array{along, normal, Cross(along, normal)};
-        };
-        const auto old = makeAxes(from);
-        const auto current = makeAxes(to);
-        return current[0] * Dot(way, old[0]) + current[1] * Dot(way, old[1]) + current[2] * Dot(way, old[2]);
+        const Lanes along = Normalized(positions[triangle.y] - positions[triangle.x]);
+        const Lanes normal = Normalized(ComputeNormal(triangle, positions));
+        return std::array{along, normal, Cross(along, normal)};
     };
-    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
-    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
-    return end + turn(point - start, starts_, ends_) - point;
+    const auto placeIn = [&](std::span<const Lanes> positions) {
+        return Interpolate(nearest.weights, positions[triangle.x], positions[triangle.y],
+                           positions[triangle.z]);
+    };
+    const auto before = makeAxes(starts_);
+    const auto after = makeAxes(ends_);
+    Carriage carriage = {.distance = std::sqrt(nearest.squaredDistance)};
+    for (int column = 0; column < 3; ++column)
+        carriage.columns[column] =
+            after[0] * before[0][column] + after[1] * before[1][column] + after[2] * before[2][column];
+    const Lanes toOrigin = origin - placeIn(starts_);
+    carriage.columns[3] =
+        placeIn(ends_) + Interpolate(toOrigin, carriage.columns[0], carriage.columns[1], carriage.columns[2]);
+    return carriage;
 }
 
 std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reach, int likelyTriangle) const
@@ -220,6 +241,20 @@ std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, co
                                          Dot(point - starts_[triangles_[triangle].x], normal) > 0;
                               });
     return MakeTouch(nearest, point);
+}
+
+std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach) const
+{
+    if (!sharpEdgesTree_)
+        return std::nullopt;
+    Nearest nearest = {.squaredDistance = reach * reach};
+    sharpEdgesTree_->Improve(nearest, point, sharpEdges_, starts_, kAny);
+    if (nearest.triangle < 0)
+        return std::nullopt;
+    const auto& [a, b, c] = sharpEdges_[nearest.triangle];
+    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
+    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
+    return Touch{start, end - start, Normalized(point - start), Length(point - start), nearest.triangle};
 }
 
 std::optional<Touch> BodySurface::MakeTouch(const Nearest& nearest, Lanes point) const

@@ -3,6 +3,8 @@
 #include "physics/solver/lists.hpp"
 #include "physics/solver/triangle_tree.hpp"
 
+#include <array>
+#include <limits>
 #include <optional>
 
 namespace orvan::physics::solver
@@ -18,6 +20,14 @@ struct Touch
     /// Below 0 inside the body.
     float height;
     int triangle;
+};
+
+/// How a part of a body turns and moves.
+struct Carriage
+{
+    float distance = std::numeric_limits<float>::infinity();
+    /// The images of the three axes, and that of the origin.
+    std::array<Lanes, 4> columns = {};
 };
 
 /// The surface of a body, made of any triangles, while it moves.
@@ -43,8 +53,12 @@ public:
     /// The nearest place that faces the one which was found, as under an arm, if there is one close by.
     std::optional<Touch> FindOpposite(std::size_t part, Lanes point, const Touch& touch) const;
 
-    /// The way that a point goes when it keeps its place over the nearest triangle in the current motion.
-    Lanes Follow(Lanes point, float& distance) const;
+    /// The nearest place on a sharp edge. Vertices on both sides of it may touch nothing else while the
+    /// threads between them cut through the body.
+    std::optional<Touch> FindEdge(Lanes point, float reach) const;
+
+    /// How the place next to a point goes along in the current motion.
+    Carriage FindCarriage(Lanes point, Lanes origin) const;
 
 private:
     struct Part
@@ -76,6 +90,9 @@ private:
     /// A bit for each side of a triangle that has no other triangle.
     std::vector<unsigned char> borders_;
     std::vector<Part> parts_;
+    /// As triangles whose last corners are the same.
+    std::vector<numeric::Triangle> sharpEdges_;
+    std::optional<TriangleTree> sharpEdgesTree_;
 };
 
 } // namespace orvan::physics::solver

@@ -21,6 +21,7 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
 {
     const auto previous = std::to_array(contacts.bodies);
     const int previousNum = std::exchange(contacts.bodiesNum, 0);
+    constexpr std::size_t kEdges = -1;
     const auto add = [&](const Touch& touch, const BodySurface* body, std::size_t part)
     {
         // The deepest ones count.
@@ -32,13 +33,14 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
         contacts.bodiesNum = std::min(contacts.bodiesNum + 1, Contacts::kMostBodies);
         std::copy_backward(contacts.bodies + place, contacts.bodies + contacts.bodiesNum - 1,
                            contacts.bodies + contacts.bodiesNum);
-        contacts.bodies[place] = {touch.point, touch.motion, touch.normal,  touch.height,
-                                  body,        part,         touch.triangle};
+        contacts.bodies[place] = {touch.point,    touch.motion, touch.normal, touch.height,
+                                  part == kEdges, body,         part,         touch.triangle};
     };
     // Most of the body faces nothing, and what does comes near in more than a few steps.
     const bool looksForOpposite = contacts.stepsToOpposite == 0;
     contacts.stepsToOpposite = looksForOpposite ? Contacts::kStepsToOpposite : contacts.stepsToOpposite - 1;
     for (const BodySurface* const body : bodies)
+    {
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
         {
             int likelyTriangle = -1;
@@ -58,6 +60,10 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
                 contacts.stepsToOpposite = 0;
             }
         }
+        const auto edge = body->FindEdge(position, kBodyReach);
+        if (edge && contacts.bodiesNum > 0 && contacts.bodies[0].height >= 0)
+            add(*edge, body, kEdges);
+    }
     contacts.reach = kBodyReach;
     if (contacts.bodiesNum > 0)
         contacts.reach -= std::min(contacts.bodies[0].height, 0.0f);

@@ -17,6 +17,8 @@ struct Contacts
         Lanes motion;
         Lanes normal;
         float height;
+        /// Whether it is a sharp edge, which must stay out of the spaces between vertices as well.
+        bool isEdge;
         // Where it was found.
         const BodySurface* body;
         std::size_t part;
@@ -32,7 +34,7 @@ struct Contacts
         float side;
     };
 
-    static constexpr int kMostBodies = 2;
+    static constexpr int kMostBodies = 3;
     static constexpr int kMostNeighbours = 15;
     static constexpr int kStepsToOpposite = 3;
 

@@ -49,15 +49,16 @@ void Push(Particle& particle, float distance, const Obstacle& obstacle)
     particle.position -= slip * (held * share);
 }
 
-/// Of one value for each vertex. A vertex without neighbours keeps its own.
-Lanes MeanOfNeighbours(std::span<const Lanes> values, const ClothState& cloth, int vertex)
+/// The mean of what get(neighbour) returns, or of the vertex's own value if it has no neighbours.
+template <typename Get>
+Lanes MeanOfNeighbours(const ClothState& cloth, int vertex, const Get& get)
 {
-    const std::span<const int> neighbours = cloth.fabric.GetNeighbours()[vertex - cloth.first];
+    const std::span<const int> neighbours = cloth.fabric.GetNeighbours()[vertex];
     if (neighbours.empty())
-        return values[vertex];
+        return get(vertex);
     Lanes sum = {};
     for (const int neighbour : neighbours)
-        sum += values[cloth.first + neighbour];
+        sum += get(neighbour);
     return sum * (1 / static_cast<float>(neighbours.size()));
 }
 
@@ -220,34 +221,68 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
 
 void Simulation::Follow(const BodySurface& body)
 {
-    std::vector<Lanes> ways(positions.size());
-    std::vector<float> distances(positions.size());
-    ForVertices([&](const ClothState&, int vertex)
-                { ways[vertex] = body.Follow(WithoutMass(positions[vertex]), distances[vertex]); });
     for (const ClothState* const cloth : cloths_)
-    {
-        const int last = cloth->first + cloth->GetVerticesNum();
-        constexpr float kFarthest = 30;
-        const auto wornNum = std::count_if(distances.begin() + cloth->first, distances.begin() + last,
-                                           [&](float distance) { return distance < kFarthest; });
-        if (2 * wornNum < cloth->GetVerticesNum())
-            std::fill(ways.begin() + cloth->first, ways.begin() + last, Lanes{});
-    }
+        Follow(body, *cloth);
+    LookEverywhere();
+}
 
-    // Neighbours may follow different limbs.
+void Simulation::Follow(const BodySurface& body, const ClothState& cloth)
+{
+    constexpr int kBlockSize = 256;
+    const int verticesNum = cloth.GetVerticesNum();
+    if (verticesNum == 0)
+        return;
+    const std::span<Lanes> own(positions.data() + cloth.first, verticesNum);
+    const Lanes origin = WithoutMass(own.front());
+    std::vector<Carriage> carriages(verticesNum);
+    ForBlocks(verticesNum, kBlockSize,
+              [&](int first, int last)
+              {
+                  for (int vertex = first; vertex < last; ++vertex)
+                      carriages[vertex] = body.FindCarriage(WithoutMass(own[vertex]), origin);
+              });
+
+    // What is worn touches the body in some places, and isn't far away in most.
+    constexpr float kTouch = 1;
+    constexpr float kNear = 30;
+    const auto count = [&](float farthest)
+    {
+        return std::ranges::count_if(
+            carriages, [&](float distance) { return distance < farthest; }, &Carriage::distance);
+    };
+    if (10 * count(kTouch) < verticesNum || 2 * count(kNear) < verticesNum)
+        return;
+
+    // Neighbours may follow different limbs. A mean of turns, unlike one of ways, doesn't bend straight
+    // sleeves.
     constexpr int kSmoothings = 50;
+    std::vector<Carriage> before;
     for (int smoothing = 0; smoothing < kSmoothings; ++smoothing)
     {
-        previous_ = ways;
-        ForVertices([&](const ClothState& cloth, int vertex)
-                    { ways[vertex] = MeanOfNeighbours(previous_, cloth, vertex); });
+        before = carriages;
+        ForBlocks(verticesNum, kBlockSize,
+                  [&](int first, int last)
+                  {
+                      for (int vertex = first; vertex < last; ++vertex)
+                          for (int column = 0; column < 4; ++column)
+                              carriages[vertex].columns[column] = MeanOfNeighbours(
+                                  cloth, vertex,
+                                  [&](int neighbour) { return before[neighbour].columns[column]; });
+                  });
     }
-    for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+    for (int vertex = 0; vertex < verticesNum; ++vertex)
     {
-        if (positions[vertex][3] > 0)
-            positions[vertex] += ways[vertex];
-        contacts[vertex].reach = std::numeric_limits<float>::infinity();
+        const auto& [x, y, z, translation] = carriages[vertex].columns;
+        const Lanes position = own[vertex];
+        if (position[3] > 0)
+            own[vertex] += WithoutMass(Interpolate(position - origin, x, y, z) + translation - position);
     }
+}
+
+void Simulation::LookEverywhere()
+{
+    for (Contacts& each : contacts)
+        each.reach = std::numeric_limits<float>::infinity();
 }
 
 void Simulation::ComputeNormals()
@@ -322,12 +357,11 @@ void Simulation::SolveFabric(const Substep& substep)
             cloth->coarse->Solve(vertices);
         for (const Pleat& pleat : cloth->pleats)
             Fold(pleat, vertices);
-        for (const Edge& pair : cloth->fasteners)
-            Fasten(vertices[pair.x], vertices[pair.y], cloth->ownDistance);
     }
 
     const float inverseSquaredTime = 1 / (substep.seconds * substep.seconds);
     for (int pass = 0; pass < substep.passes; ++pass)
+    {
         for (const std::vector<ClothTask>& phase : phases_)
         {
             // What is soon done isn't worth waking other threads for.
@@ -341,6 +375,10 @@ void Simulation::SolveFabric(const Substep& substep)
             const int tasksNum = static_cast<int>(phase.size());
             ForBlocks(tasksNum, tasksNum * phase.front().task.GetSize() < kShortest ? tasksNum : 1, solve);
         }
+        for (const ClothState* const cloth : cloths_)
+            for (const auto& [first, second] : cloth->fasteners)
+                Fasten(positions[cloth->first + first], positions[cloth->first + second], cloth->ownDistance);
+    }
 }
 
 void Simulation::Collide(const Substep& substep, const ClothState& cloth, int vertex)
@@ -388,11 +426,13 @@ void Simulation::Collide(const Substep& substep, const ClothState& cloth, int ve
     const auto measure = [&](const Contacts::OnBody& body)
     { return Dot(particle.position - body.point - body.motion * substep.progress, body.normal); };
     constexpr float kOpposite = -0.9f;
-    if (bodies.size() == 2 && Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
+    const float edgeDistance = std::max(thickness, 0.75f * cloth.ownDistance);
+    if (bodies.size() > 1 && !bodies[0].isEdge && !bodies[1].isEdge &&
+        Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
         thickness = std::min(thickness, (measure(bodies[0]) + measure(bodies[1])) / 2); // squeezed in between
     for (const Contacts::OnBody& body : bodies)
     {
-        const float missing = thickness - measure(body);
+        const float missing = (body.isEdge ? edgeDistance : thickness) - measure(body);
         if (missing <= 0)
             continue;
         Push(
@@ -418,8 +458,13 @@ void Simulation::Calm()
         [&](const ClothState& cloth, int vertex)
         {
             if (positions[vertex][3] > 0)
-                velocities[vertex] += (MeanOfNeighbours(previous_, cloth, vertex) - previous_[vertex]) *
-                                      cloth.materials[vertex - cloth.first].damping;
+            {
+                const Lanes mean =
+                    MeanOfNeighbours(cloth, vertex - cloth.first,
+                                     [&](int neighbour) { return previous_[cloth.first + neighbour]; });
+                velocities[vertex] +=
+                    (mean - previous_[vertex]) * cloth.materials[vertex - cloth.first].damping;
+            }
         });
 }
 

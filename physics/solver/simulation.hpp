@@ -16,6 +16,8 @@ public:
     /// Goes on by a time so short that contacts are found only once.
     void Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies);
 
+    /// Looks for bodies around every vertex, however far away, as one of them is somewhere else now.
+    void LookEverywhere();
     /// Takes cloth along that is worn by a body which has jumped.
     void Follow(const BodySurface& body);
 
@@ -46,6 +48,7 @@ private:
     struct Substep;
 
     void Arrange();
+    void Follow(const BodySurface& body, const ClothState& cloth);
     /// Calls function(cloth, vertex) for all vertices, on all threads.
     template <typename Function>
     void ForVertices(const Function& function);

@@ -424,6 +424,7 @@ public:
     Body& AddBody(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
         CheckRange(positions);
+        simulation_.LookEverywhere();
         return *bodies_.emplace_back(std::make_unique<BodyImpl>(positions, triangles));
     }
 

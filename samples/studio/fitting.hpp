@@ -28,9 +28,9 @@ public:
     /// From the body outwards.
     std::span<const Garment> GetGarments() const { return garments_; }
 
-    physics::solver::Solver& GetSolver() { return *solver_; }
+    physics::solver::Solver& GetSolver() const { return *solver_; }
 
-    physics::solver::Body& GetBody() { return *body_; }
+    physics::solver::Body& GetBody() const { return *body_; }
 
     std::span<physics::solver::Cloth* const> GetCloths() const { return cloths_; }
 

@@ -1,10 +1,14 @@
 #include "physics/solver/solver.hpp"
 
-#include "tests/physics/meshes.hpp"
+#include "runtime/bits/error/error.hpp"
 
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <cmath>
+#include <functional>
+#include <limits>
+#include <numbers>
 #include <vector>
 
 namespace orvan::physics::solver
@@ -13,24 +17,295 @@ namespace orvan::physics::solver
 namespace
 {
 
-std::vector<Vector3> PositionsOf(const Shape& shape)
+constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
+constexpr float kInfinity = std::numeric_limits<float>::infinity();
+
+struct Mesh
+{
+    std::vector<Vector3> positions;
+    std::vector<Triangle> triangles;
+};
+
+/// A level square of cloth whose middle is over the origin. Rows of vertices run along x.
+Mesh MakeSheet(int side, float width, float height)
+{
+    Mesh sheet;
+    const float spacing = width / static_cast<float>(side);
+    for (int z = 0; z <= side; ++z)
+        for (int x = 0; x <= side; ++x)
+            sheet.positions.push_back({static_cast<float>(x) * spacing - width / 2, height,
+                                       static_cast<float>(z) * spacing - width / 2});
+    for (int z = 0; z < side; ++z)
+        for (int x = 0; x < side; ++x)
+        {
+            const int corner = z * (side + 1) + x;
+            sheet.triangles.push_back({corner, corner + side + 1, corner + 1});
+            sheet.triangles.push_back({corner + 1, corner + side + 1, corner + side + 2});
+        }
+    return sheet;
+}
+
+/// A box of twelve triangles around the origin, with vertices of its own for each face.
+Mesh MakeBox(const Vector3& halfSize)
+{
+    Mesh box;
+    constexpr int kFaces[6][4] = {{0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4},
+                                  {2, 6, 7, 3}, {0, 2, 3, 1}, {4, 5, 7, 6}};
+    for (const auto& face : kFaces)
+    {
+        const int first = static_cast<int>(box.positions.size());
+        for (const int corner : face)
+            box.positions.push_back(
+                Vector3{corner & 1 ? 1.0f : -1.0f, corner & 2 ? 1.0f : -1.0f, corner & 4 ? 1.0f : -1.0f} *
+                halfSize);
+        box.triangles.push_back({first, first + 1, first + 2});
+        box.triangles.push_back({first, first + 2, first + 3});
+    }
+    return box;
+}
+
+std::vector<Vector3> GetPositions(const Shape& shape)
 {
     std::vector<Vector3> positions(shape.GetVerticesNum());
     shape.GetPositions(positions);
     return positions;
 }
 
+Vector3 GetPosition(const Shape& shape, int vertex)
+{
+    return GetPositions(shape)[vertex];
+}
+
+void Advance(Solver& solver, int stepsNum, float seconds = 0.01f)
+{
+    for (int step = 0; step < stepsNum; ++step)
+        solver.Step(seconds);
+}
+
+/// How deep the box around the origin is cut by the threads of a cloth.
+float MeasureDepth(const Mesh& mesh, std::span<const Vector3> positions, const Vector3& halfSize)
+{
+    float deepest = 0;
+    for (const auto& [a, b, c] : mesh.triangles)
+        for (const Vector3& point : {positions[a], (positions[a] + positions[b]) / 2,
+                                     (positions[a] + positions[b] + positions[c]) / 3})
+            deepest =
+                std::max(deepest, std::min({halfSize.x - std::abs(point.x), halfSize.y - std::abs(point.y),
+                                            halfSize.z - std::abs(point.z)}));
+    return deepest;
+}
+
 TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
 {
+    const Vector3 halfSize = {15, 10, 15};
+    const Mesh box = MakeBox(halfSize);
+    // Far fewer vertices than the box's edges need to be found by chance.
+    for (const int side : {16, 40})
+    {
+        const auto solver = CreateSolver();
+        solver->AddBody(box.positions, box.triangles);
+        const Mesh sheet = MakeSheet(side, 44, 12);
+        const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+        Advance(*solver, 40, 0.05f);
+
+        const std::vector<Vector3> positions = GetPositions(cloth);
+        EXPECT_LT(MeasureDepth(sheet, positions, halfSize), 0.1f);
+        EXPECT_NEAR(positions[positions.size() / 2].y, halfSize.y, 0.5f);
+        EXPECT_LT(positions.front().y, halfSize.y / 2); // a corner hangs down
+        EXPECT_TRUE(cloth.CastRay({0, 100, 0}, {0, -1, 0}));
+        std::vector<float> pressures(positions.size());
+        cloth.GetPressures(pressures);
+        EXPECT_GT(pressures[positions.size() / 2], 0);
+    }
+}
+
+TEST(Solver, BringsClothOutOfABodyThatIsPutIntoIt)
+{
+    const Vector3 halfSize = {20, 10, 20};
     const auto solver = CreateSolver();
-    const Mesh box = MakeBox({10, 5, 10});
-    solver->AddBody(box.positions, box.triangles);
-    const Mesh sheet = MakeSheet(16, 16, 8);
+    Parameters parameters;
+    parameters.gravity = {};
+    solver->SetParameters(parameters);
+    const Mesh sheet = MakeSheet(20, 20, 6);
     const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
-    for (int step = 0; step < 60; ++step)
-        solver->Step(0.01f);
-    for (const Vector3& position : PositionsOf(cloth))
-        EXPECT_NEAR(position.y, 5.4f, 0.3f);
+    Advance(*solver, 1);
+    const Mesh box = MakeBox(halfSize);
+    solver->AddBody(box.positions, box.triangles);
+    Advance(*solver, 50);
+    EXPECT_EQ(MeasureDepth(sheet, GetPositions(cloth), halfSize), 0);
+}
+
+TEST(Solver, TakesTheSameTimeInStepsOfAnyLength)
+{
+    for (const auto& [seconds, count] : {std::pair(0.001f, 400), std::pair(0.033f, 12), std::pair(0.4f, 1)})
+    {
+        const auto solver = CreateSolver();
+        const Mesh sheet = MakeSheet(4, 10, 0);
+        const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+        Advance(*solver, count, seconds);
+        // The air slows it down a lot.
+        EXPECT_NEAR(GetPosition(cloth, 12).y, -39, 2) << seconds;
+    }
+}
+
+TEST(Solver, KeepsClothsInTheirOrder)
+{
+    const auto solver = CreateSolver();
+    Parameters parameters;
+    parameters.floor = Floor{};
+    solver->SetParameters(parameters);
+    const Mesh sheet = MakeSheet(15, 15, 1);
+    Cloth& lower = solver->AddCloth(sheet.positions, sheet.triangles);
+    Mesh turned = MakeSheet(14, 14, 0.7f); // a little on the wrong side
+    Cloth& upper = solver->AddCloth(turned.positions, turned.triangles);
+    const auto measure = [&] { return GetPosition(upper, 112).y - GetPosition(lower, 119).y; };
+    Advance(*solver, 100);
+    EXPECT_NEAR(measure(), 0.25f, 0.1f);
+    lower.PutOver(upper);
+    Advance(*solver, 200);
+    EXPECT_NEAR(measure(), -0.25f, 0.1f);
+    solver->Remove(lower);
+    Advance(*solver, 50);
+    EXPECT_NEAR(GetPosition(upper, 112).y, 0.35f, 0.05f);
+}
+
+TEST(Solver, FoldsPleats)
+{
+    const auto solver = CreateSolver();
+    Parameters parameters;
+    parameters.gravity = {};
+    solver->SetParameters(parameters);
+    constexpr int kSide = 8;
+    const Mesh sheet = MakeSheet(kSide, 8, 0);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    // The line in the middle, from either end.
+    for (const float angle : {2.0f, -2.0f})
+    {
+        std::vector<Pleat> pleats;
+        for (int x = 0; x < kSide; ++x)
+        {
+            const int start = kSide / 2 * (kSide + 1) + x;
+            pleats.push_back({start, start + 1, start + kSide + 1, start + 1 - kSide - 1, angle});
+            if (x % 2)
+                std::swap(pleats.back().start, pleats.back().end);
+        }
+        cloth.SetPleats(pleats);
+        Advance(*solver, 200);
+
+        const std::vector<Vector3> positions = GetPositions(cloth);
+        const auto at = [&](int z) { return positions[z * (kSide + 1) + kSide / 2]; };
+        const Vector3 first = Normalized(at(kSide) - at(kSide / 2));
+        const Vector3 second = Normalized(at(0) - at(kSide / 2));
+        EXPECT_NEAR(std::acos(Dot(first, second)), 2, 0.1f);
+        EXPECT_EQ((first + second).y > 0, angle > 0); // the front looks up
+    }
+}
+
+TEST(Solver, HoldsWhatIsPinnedGrippedAndFastened)
+{
+    const auto solver = CreateSolver();
+    constexpr int kSide = 20;
+    const Mesh sheet = MakeSheet(kSide, 40, 0);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    std::vector<Material> materials(sheet.positions.size());
+    for (int x = 0; x <= kSide; ++x)
+        materials[x].inverseMass = 0;
+    cloth.SetMaterials(materials);
+    Advance(*solver, 300);
+    const int corner = kSide * (kSide + 1);
+    const Vector3 rest = GetPosition(cloth, corner);
+    EXPECT_EQ(GetPosition(cloth, 0), sheet.positions[0]);
+    EXPECT_NEAR(rest.y, -40, 2);
+    std::vector<float> tensions(sheet.positions.size());
+    cloth.GetTensions(tensions);
+    EXPECT_GT(tensions[kSide + 2], 1);
+
+    cloth.Grip(corner, {});
+    const Vector3 target = rest + Vector3{0, 15, 20};
+    cloth.MoveGrip(target);
+    Advance(*solver, 100);
+    EXPECT_LT(Length(GetPosition(cloth, corner) - target), 1);
+    cloth.ReleaseGrip();
+    Advance(*solver, 300);
+    EXPECT_LT(Length(GetPosition(cloth, corner) - rest), 2);
+
+    const Edge lowerCorners[] = {{corner, corner + kSide}, {corner, -1}};
+    cloth.SetFasteners(lowerCorners);
+    Advance(*solver, 200);
+    EXPECT_LT(Length(GetPosition(cloth, corner) - GetPosition(cloth, corner + kSide)), 2.5f);
+}
+
+TEST(Solver, RefusesWhatWouldSpoilTheCloth)
+{
+    const auto solver = CreateSolver();
+    const Mesh box = MakeBox({5, 5, 5});
+    Body& body = solver->AddBody(box.positions, box.triangles);
+    const Mesh sheet = MakeSheet(4, 8, 8);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    const std::size_t count = sheet.positions.size();
+    const std::vector<Vector3> broken(count, {0, kNan, 0});
+    const std::vector<Vector3> tooFew(count - 1);
+
+    Parameters heavy;
+    heavy.gravity.y = -kInfinity;
+
+    const std::function<void()> attempts[] = {
+        [&] { solver->AddCloth(broken, sheet.triangles); },
+        [&] { solver->AddBody(broken, sheet.triangles); },
+        [&] { cloth.SetPositions(broken); },
+        [&] { cloth.SetPositions(tooFew); },
+        [&] {
+            cloth.MoveVertex(0, {kInfinity, 0, 0});
+        },
+        [&] {
+            cloth.PushVertex(0, {1e30f, 0, 0});
+        },
+        [&] { cloth.SetMaterials(std::vector(count, Material{.thickness = kNan})); },
+        [&] { cloth.SetEdgeLengths(std::vector(3 * sheet.triangles.size(), -1.0f)); },
+        [&] {
+            cloth.SetPleats(std::vector{Pleat{0, 1, 2, 3, kNan}});
+        },
+        [&] {
+            cloth.SetSnaps(body, std::vector{Snap{0, 0, {1, 0, 0}, kNan, 1, 1}});
+        },
+        [&] {
+            cloth.MoveGrip({0, 0, kNan});
+        },
+        [&] {
+            body.Move(std::vector(box.positions.size(), Vector3{kNan, 0, 0}), 0.01f);
+        },
+        [&] { body.Move(box.positions, kNan); },
+        [&] { solver->SetParameters(heavy); },
+        [&] { solver->Step(0); },
+        [&] { solver->Step(1.5f); },
+        [&] { solver->Step(kNan); },
+    };
+    for (const auto& attempt : attempts)
+        EXPECT_THROW(attempt(), rt::diag::ArgumentError) << &attempt - attempts;
+    EXPECT_THROW(cloth.PushVertex(static_cast<int>(count), {}), rt::diag::LookupError);
+    EXPECT_EQ(GetPositions(cloth), sheet.positions);
+    Advance(*solver, 10);
+    EXPECT_TRUE(std::isfinite(GetPosition(cloth, 0).y));
+}
+
+TEST(Solver, LeavesOutWhatIsNotThere)
+{
+    const auto solver = CreateSolver();
+    Mesh sheet = MakeSheet(4, 8, 8);
+    const std::size_t trianglesNum = sheet.triangles.size();
+    const Triangle strange[] = {{0, 1, 1'000'000}, {-1, 0, 1}, {2, 2, 3}, {3, 3, 3}};
+    sheet.triangles.insert(sheet.triangles.end(), std::begin(strange), std::end(strange));
+    sheet.positions.push_back({1, 2, 3}); // belongs to no triangle
+    solver->AddBody(sheet.positions, strange);
+    solver->AddBody({}, {});
+    solver->AddCloth({}, {});
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    std::vector<float> lengths(3 * sheet.triangles.size(), kNan);
+    std::fill_n(lengths.begin(), 3 * trianglesNum, 2.0f);
+    EXPECT_THROW(cloth.SetEdgeLengths(lengths), rt::diag::ArgumentError);
+    Advance(*solver, 10);
+    EXPECT_EQ(GetPositions(cloth).back(), sheet.positions.back());
+    EXPECT_LT(GetPosition(cloth, 0).y, 8);
 }
 
 } // namespace

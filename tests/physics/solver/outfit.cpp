@@ -1,0 +1,105 @@
+#include "physics/solver/body_surface.hpp"
+#include "samples/studio/fitting.hpp"
+
+#include <gtest/gtest.h>
+#include <tbb/global_control.h>
+
+#include <algorithm>
+#include <cmath>
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+using studio::Fitting;
+using studio::Garment;
+
+constexpr float kSpacing = 2; // with some 5,000 vertices
+constexpr float kStep = 0.01f;
+
+std::vector<Vector3> GetPositions(const Shape& shape)
+{
+    std::vector<Vector3> positions(shape.GetVerticesNum());
+    shape.GetPositions(positions);
+    return positions;
+}
+
+std::vector<std::vector<Vector3>> WalkOn(int threadsNum)
+{
+    const tbb::global_control control(tbb::global_control::max_allowed_parallelism, threadsNum);
+    Fitting fitting(kSpacing);
+    for (int step = 0; step < 40; ++step)
+        fitting.Walk(kStep);
+    std::vector<std::vector<Vector3>> positions;
+    for (const Cloth* const cloth : fitting.GetCloths())
+        positions.push_back(GetPositions(*cloth));
+    return positions;
+}
+
+TEST(Outfit, IsTheSameOnAnyNumberOfThreads)
+{
+    EXPECT_EQ(WalkOn(1), WalkOn(8));
+}
+
+/// Checks that no vertex is inside the body and that no edge is torn.
+void CheckFit(const Fitting& fitting)
+{
+    constexpr float kDeepest = 0.5f;
+    constexpr float kLongest = 2;
+    BodySurface body(GetPositions(fitting.GetBody()), fitting.GetFigure().triangles);
+    for (std::size_t index = 0; index < fitting.GetCloths().size(); ++index)
+    {
+        const Garment& garment = fitting.GetGarments()[index];
+        const std::vector<Vector3> positions = GetPositions(*fitting.GetCloths()[index]);
+        float deepest = 0;
+        int insideNum = 0;
+        for (const Vector3& position : positions)
+            if (const auto touch = body.Find(0, ToLanes(position), 10))
+            {
+                deepest = std::min(deepest, touch->height);
+                insideNum += touch->height < 0;
+            }
+        EXPECT_GT(deepest, -kDeepest);
+        EXPECT_LE(insideNum, 2); // under the arms, where there is no room for it
+
+        float longest = 0;
+        for (std::size_t triangle = 0; triangle < garment.triangles.size(); ++triangle)
+        {
+            const auto& [a, b, c] = garment.triangles[triangle];
+            const float* const lengths = &garment.edgeLengths[3 * triangle];
+            longest = std::max({longest, Length(positions[b] - positions[a]) / lengths[0],
+                                Length(positions[c] - positions[b]) / lengths[1],
+                                Length(positions[a] - positions[c]) / lengths[2]});
+        }
+        EXPECT_LT(longest, kLongest);
+    }
+}
+
+TEST(Outfit, StaysOnAFigureThatWalksAndStartsOver)
+{
+    Fitting fitting(kSpacing);
+    for (int step = 1; step <= 180; ++step)
+    {
+        fitting.Walk(kStep);
+        SCOPED_TRACE(step);
+        if (step % 20 == 0)
+            CheckFit(fitting);
+    }
+    // The figure is back where it began, 170 cm behind, with its other leg in front.
+    for (int step = 0; step < 20; ++step)
+    {
+        fitting.GetBody().Move(Pose(fitting.GetFigure(), static_cast<float>(step) * kStep), kStep);
+        fitting.GetSolver().Step(kStep);
+    }
+    CheckFit(fitting);
+
+    const std::vector<Vector3> skirt = GetPositions(*fitting.GetCloths().back());
+    for (const int vertex : fitting.GetGarments().back().held)
+        EXPECT_NEAR(skirt[vertex].y, 106, 3);
+}
+
+} // namespace
+
+} // namespace orvan::physics::solver
