@@ -9,6 +9,7 @@
 #include "Source/Kelvor/services/numeric.hpp"
 #include "Source/Kelvor/services/numeric_geometry.hpp"
 #include "Source/Kelvor/services/simulation.hpp"
+#include "Source/Kelvor/system/fundamental_library.hpp"
 #include "Source/Kelvor/system/mesh.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/package.hpp"
@@ -52,6 +53,7 @@ void orvan::kelvor::RegisterClasses()
     UKelvorDocumentService::StaticClass();
     UKelvorFilesystemService::StaticClass();
     UKelvorFilesystemWatcher::StaticClass();
+    UKelvorFundamentalLibrary::StaticClass();
     UKelvorGarmentEntity::StaticClass();
     UKelvorMessagingService::StaticClass();
     UKelvorMeshComponent::StaticClass();

@@ -19,6 +19,14 @@ std::vector<const UClass*>& KnownClasses()
     return classes;
 }
 
+/// The class of all classes, itself included. They refer to it from their construction on, even if that comes
+/// before its own.
+const UClass classOfClasses(FClassRecord{.package = "/Script/CoreUObject",
+                                         .name = "Class",
+                                         .type = &typeid(UClass),
+                                         .super = &UObject::StaticClass(),
+                                         .flags = CLASS_Native});
+
 /// Arguments for one call that checks them.
 class FCall
 {
@@ -31,6 +39,11 @@ public:
     void Pass(const detail::FCallArgument& argument)
     {
         const FProperty& parameter = Next();
+        if (parameter.Has(CPF_AnyArrayParm))
+        {
+            PassArray(parameter, argument);
+            return;
+        }
         if (argument.isText && parameter.type->type != argument.type)
         {
             PassText(parameter, static_cast<const char*>(argument.value));
@@ -97,8 +110,24 @@ private:
         return !object || object->IsA(wanted);
     }
 
+    void PassArray(const FProperty& parameter, const detail::FCallArgument& argument)
+    {
+        FArrayReference reference;
+        if (argument.type == typeid(FArrayReference))
+            reference = *static_cast<const FArrayReference*>(argument.value);
+        else if (Fits(parameter, argument))
+            reference = {argument.value, &parameter};
+        if (!reference.property || reference.property->type->kind != EValueKind::Array)
+            Refuse(parameter);
+        const auto& value = temporaries_.emplace_back(new FArrayReference(reference), [](void* address)
+                                                      { delete static_cast<FArrayReference*>(address); });
+        addresses_.push_back(value.get());
+    }
+
     void PassDefault(const FProperty& parameter)
     {
+        if (parameter.Has(CPF_AnyArrayParm))
+            Refuse(parameter);
         const auto& value = temporaries_.emplace_back(parameter.type->create(), parameter.type->destroy);
         addresses_.push_back(value.get());
     }
@@ -154,7 +183,12 @@ UScriptStruct::UScriptStruct(const FHeader& header, std::string name, std::vecto
 {
 }
 
-UClass::UClass(FClassRecord record) : record_(std::move(record)), name_(record_.name.c_str())
+const UClass& UClass::StaticClass()
+{
+    return classOfClasses;
+}
+
+UClass::UClass(FClassRecord record) : UObject(classOfClasses, record.name.c_str()), record_(std::move(record))
 {
     for (const UFunction& function : record_.functions)
         functions_.emplace(function.name, &function);

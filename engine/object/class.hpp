@@ -95,6 +95,8 @@ enum EPropertyFlags : std::uint32_t
     CPF_ReturnParm = 1 << 8,
     /// Taken by constant reference.
     CPF_ConstParm = 1 << 9,
+    /// Declared as one kind of array, but any will do: the argument is an FArrayReference.
+    CPF_AnyArrayParm = 1 << 10,
 };
 
 constexpr EPropertyFlags operator|(EPropertyFlags left, EPropertyFlags right)
@@ -115,6 +117,13 @@ struct FProperty
     bool Has(EPropertyFlags flag) const { return (flags & flag) != 0; }
 
     void* In(void* container) const { return static_cast<std::byte*>(container) + offset; }
+};
+
+/// An array of whatever elements, and the property that knows how to handle it.
+struct FArrayReference
+{
+    void* array = nullptr;
+    const FProperty* property = nullptr;
 };
 
 enum EFunctionFlags : std::uint32_t
@@ -255,19 +264,18 @@ struct FClassRecord
     UObject* (*construct)() = nullptr;
 };
 
-class UClass
+/// An object itself, so that scripts can pass it on. It lives as long as the process.
+class UClass : public UObject
 {
 public:
-    explicit UClass(FClassRecord record);
-    UClass(const UClass&) = delete;
-    UClass& operator=(const UClass&) = delete;
+    static const UClass& StaticClass();
 
-    const FName& GetFName() const { return name_; }
+    explicit UClass(FClassRecord record);
 
     const std::string& GetPackage() const { return record_.package; }
 
     /// Such as "/Script/Engine.Actor".
-    FString GetPathName() const;
+    FString GetPathName() const override;
 
     const UClass* GetSuperClass() const { return record_.super; }
 
@@ -290,7 +298,6 @@ public:
 
 private:
     FClassRecord record_;
-    FName name_;
     std::unordered_map<FName, const UFunction*> functions_;
     std::vector<const FProperty*> references_;
     mutable UObject* defaultObject_ = nullptr;
@@ -401,4 +408,11 @@ template <typename T>
 T& GetProperty(UObject& object, std::string_view name)
 {
     return *static_cast<T*>(detail::FindPropertyChecked(object, name, typeid(T)));
+}
+
+/// A member of an object by its name, as a script connects it to a function that takes any array.
+inline FArrayReference GetArray(UObject& object, std::string_view name)
+{
+    const FProperty* const property = object.GetClass().FindProperty(name);
+    return property ? FArrayReference{property->In(&object), property} : FArrayReference();
 }

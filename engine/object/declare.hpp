@@ -183,10 +183,10 @@ constexpr EValueKind KindOf()
         return EValueKind::Float;
     else if constexpr (std::is_enum_v<T>)
         return EValueKind::Enum;
-    else if constexpr (kIsObject<T>)
-        return EValueKind::Object;
     else if constexpr (std::same_as<T, const UClass*>)
         return EValueKind::Class;
+    else if constexpr (kIsObject<T>)
+        return EValueKind::Object;
     else if constexpr (kIsArray<T>)
         return EValueKind::Array;
     else if constexpr (kIsMap<T>)
@@ -252,6 +252,8 @@ struct FParameterType
 template <typename T>
 FParameterType ParameterTypeOf()
 {
+    if constexpr (std::same_as<T, FArrayReference>)
+        return {&TypeOf<TArray<std::int32_t>>(), CPF_OutParm | CPF_AnyArrayParm};
     using Referred = std::remove_reference_t<T>;
     EPropertyFlags flags = CPF_None;
     if constexpr (std::is_reference_v<T>)

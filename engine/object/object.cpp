@@ -68,7 +68,19 @@ public:
         object.id_ = ++lastId_;
         freeSlots_.pop_back();
         objects_[object.slot_] = &object;
-        TakeName(object);
+    }
+
+    /// What had the name in the same outer loses it.
+    void TakeName(UObject& object)
+    {
+        if (object.name_.IsNone())
+            return;
+        const auto [place, isNew] = names_.try_emplace({IdOf(object.outer_), object.name_}, &object);
+        if (isNew)
+            return;
+        UObject& former = *std::exchange(place->second, &object);
+        former.ClearFlags(RF_Standalone);
+        former.name_ = FName();
     }
 
     static std::uint32_t SlotOf(const UObject& object) { return object.slot_; }
@@ -147,18 +159,6 @@ public:
     }
 
 private:
-    void TakeName(UObject& object)
-    {
-        if (object.name_.IsNone())
-            return;
-        const auto [place, isNew] = names_.try_emplace({IdOf(object.outer_), object.name_}, &object);
-        if (isNew)
-            return;
-        UObject& former = *std::exchange(place->second, &object);
-        former.ClearFlags(RF_Standalone);
-        former.name_ = FName();
-    }
-
     void DropName(const UObject& object)
     {
         const auto place = names_.find({IdOf(object.outer_), object.name_});
@@ -193,7 +193,7 @@ private:
         };
         for (UObject* const object : objects_)
         {
-            if (object && (object->isRooted_ || object->HasAnyFlags(RF_Standalone | RF_ClassDefaultObject)))
+            if (object && (object->IsRooted() || object->HasAnyFlags(RF_Standalone | RF_ClassDefaultObject)))
                 reach(object);
         }
         const FReferenceVisitor visitor = reach;
@@ -212,7 +212,8 @@ private:
         std::vector<UObject*> unmarked;
         for (UObject* const object : objects_)
         {
-            if (object && !std::exchange(object->isMarked_, false))
+            const bool isMarked = object && std::exchange(object->isMarked_, false);
+            if (object && !isMarked && object->class_ != &UClass::StaticClass())
             {
                 object->isUnreachable_ = true;
                 unmarked.push_back(object);
@@ -263,6 +264,13 @@ UObject::UObject()
     outer_ = identity.outer;
     name_ = identity.name;
     flags_ = identity.flags;
+    FObjectStore::Get().Add(*this);
+    FObjectStore::Get().TakeName(*this);
+}
+
+UObject::UObject(const UClass& classOfClasses, const FName& name)
+    : class_(&classOfClasses), outer_(nullptr), name_(name), flags_(RF_Public), isRooted_(true)
+{
     FObjectStore::Get().Add(*this);
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <functional>
 #include <type_traits>
+#include <utility>
 
 // Objects that scripts see and that the collector frees.
 //
@@ -68,7 +69,7 @@ public:
     std::uint32_t GetUniqueID() const { return id_; }
 
     /// The names of its outers and its own, such as "/Game/Clothes/Shirt.Shirt".
-    FString GetPathName() const;
+    virtual FString GetPathName() const;
     /// Its class and its path.
     FString GetFullName() const;
 
@@ -86,7 +87,13 @@ public:
 
     void RemoveFromRoot() { isRooted_ = false; }
 
-    bool IsRooted() const { return isRooted_; }
+    /// Whether it lives without being referred to: it was added to the root, or a strong pointer holds it.
+    bool IsRooted() const { return isRooted_ || holds_ > 0; }
+
+    /// Keeps the object alive until as many releases: see TStrongObjectPtr.
+    void Hold() { ++holds_; }
+
+    void ReleaseHold() { --holds_; }
 
     /// Gives the object up: it no longer counts as live, and the next collection destroys it whoever refers
     /// to it. Until then its memory is whole.
@@ -106,6 +113,10 @@ public:
 
     void PostEditChange() { PostEditChangeProperty({}); }
 
+protected:
+    /// A class, which nobody makes by its class. It is never destroyed by a collection.
+    UObject(const UClass& classOfClasses, const FName& name);
+
 private:
     friend class FObjectStore;
 
@@ -115,6 +126,7 @@ private:
     std::uint32_t id_;
     std::uint32_t slot_;
     EObjectFlags flags_;
+    std::uint32_t holds_ = 0;
     bool isRooted_ = false;
     bool isGarbage_ = false;
     bool isUnreachable_ = false;
@@ -247,4 +259,42 @@ template <typename T>
 struct std::hash<TWeakObjectPtr<T>>
 {
     std::size_t operator()(const TWeakObjectPtr<T>& pointer) const noexcept { return hash_value(pointer); }
+};
+
+/// Keeps an object alive without a reflected member, whatever else becomes of it. Null once the object is
+/// given up.
+template <typename T>
+class TStrongObjectPtr
+{
+public:
+    TStrongObjectPtr() = default;
+
+    TStrongObjectPtr(T* object) : object_(object)
+    {
+        if (object)
+            object->Hold();
+    }
+
+    TStrongObjectPtr(const TStrongObjectPtr& other) : TStrongObjectPtr(other.object_.GetEvenIfDying()) {}
+
+    TStrongObjectPtr& operator=(TStrongObjectPtr other) noexcept
+    {
+        std::swap(object_, other.object_);
+        return *this;
+    }
+
+    ~TStrongObjectPtr()
+    {
+        if (T* const object = object_.GetEvenIfDying())
+            object->ReleaseHold();
+    }
+
+    T* Get() const { return object_.Get(); }
+
+    T* operator->() const { return Get(); }
+
+    explicit operator bool() const { return Get() != nullptr; }
+
+private:
+    TWeakObjectPtr<T> object_;
 };

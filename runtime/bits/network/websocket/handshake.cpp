@@ -23,16 +23,6 @@ constexpr HttpVersion kHttpVersion{1, 1};
 constexpr std::uint32_t kSwitchingProtocols = 101;
 constexpr const_string kBadRequest = "Bad Request";
 
-std::string EncodeBase64(std::string_view bytes)
-{
-    ttree::MemoryBuffer memory;
-    ttree::ByteSink sink(memory);
-    ttree::WriteBase64(sink, bytes);
-    sink.Flush();
-    memory.bytes.append((4 - memory.bytes.size() % 4) % 4, '=');
-    return std::move(memory.bytes);
-}
-
 /// What proves that a server has understood the request with this key.
 std::string MakeAcceptValue(std::string_view key)
 {
@@ -40,7 +30,7 @@ std::string MakeAcceptValue(std::string_view key)
     CryptoPP::byte digest[CryptoPP::SHA1::DIGESTSIZE];
     CryptoPP::SHA1().CalculateDigest(digest, reinterpret_cast<const CryptoPP::byte*>(text.data()),
                                      text.size());
-    return EncodeBase64({reinterpret_cast<const char*>(digest), sizeof(digest)});
+    return ttree::EncodeBase64({reinterpret_cast<const char*>(digest), sizeof(digest)});
 }
 
 std::vector<std::string> SplitList(const std::string& value)
@@ -147,7 +137,7 @@ const_string MakeHandshakeKey()
 {
     char bytes[16];
     os::FillRandom(bytes, sizeof(bytes));
-    return const_string::Copy(EncodeBase64({bytes, sizeof(bytes)}));
+    return const_string::Copy(ttree::EncodeBase64({bytes, sizeof(bytes)}));
 }
 
 std::string ComposeRequest(const UpgradeRequest& request)

@@ -72,6 +72,16 @@ void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth
     }
 }
 
+std::string EncodeBase64(std::string_view bytes)
+{
+    MemoryBuffer memory;
+    ByteSink sink(memory);
+    WriteBase64(sink, bytes);
+    sink.Flush();
+    memory.bytes.append((4 - memory.bytes.size() % 4) % 4, '=');
+    return std::move(memory.bytes);
+}
+
 Array<char> ReadBase64(std::string_view text)
 {
     const auto isDigit = [](char character)

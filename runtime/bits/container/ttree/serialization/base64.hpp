@@ -4,6 +4,7 @@
 #include "runtime/bits/container/ttree/serialization/byte_sink.hpp"
 
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace orvan::rt::bits::ttree
@@ -19,6 +20,9 @@ constexpr std::uint64_t Base64Size(std::uint64_t byteCount)
 /// Each line after the first begins with `indent` blanks.
 void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth = 0,
                  std::uint64_t indent = 0);
+
+/// The bytes in base64 on one line, padded with "=" to whole groups of four.
+std::string EncodeBase64(std::string_view bytes);
 
 /// The bytes of a base64 text. Blanks and line ends are skipped, and "=" is read as zero bits. Raises
 /// ExtractionError "attempt to decode a value not in base64 char set" for any other character.
