@@ -23,16 +23,6 @@ namespace
 /// Thicknesses and biases are whole numbers of this length.
 constexpr float kUnit = 0.01f;
 
-Vector2 FlipUv(const Vector2& uv)
-{
-    return {uv.x, 1 - uv.y};
-}
-
-Vector4 MakeTangent(const Vector3& tangent, const Vector3& normal, const Vector3& bitangent)
-{
-    return Extended(SwapAxes(tangent), std::copysign(1.f, Dot(Cross(tangent, normal), bitangent)));
-}
-
 void Normalize(std::span<Vector3> vectors)
 {
     for (Vector3& vector : vectors)

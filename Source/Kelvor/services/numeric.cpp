@@ -53,6 +53,40 @@ std::vector<Candidate> SortByDistance(const TArray<UKelvorNumericGeometry*>& geo
     return candidates;
 }
 
+/// A plane that a line lies in. The line meets no triangle beside the plane, and most triangles are.
+class LinePlane
+{
+public:
+    LinePlane(const FVector& start, const FVector& direction)
+    {
+        const auto [x, y, z] = Map([](double element) { return std::abs(element); }, direction);
+        const FVector other = x <= y && x <= z ? FVector{1, 0, 0}
+                              : y <= z         ? FVector{0, 1, 0}
+                                               : FVector{0, 0, 1};
+        normal_ = Cross(direction, other);
+        offset_ = Dot(normal_, start);
+    }
+
+    /// Never for a triangle that touches the plane, nor for one so near that it may be a matter of rounding.
+    bool IsBeside(const FVector3f& a, const FVector3f& b, const FVector3f& c) const
+    {
+        constexpr double kMargin = 1e-6;
+        const double heightA = MeasureHeight(a), heightB = MeasureHeight(b), heightC = MeasureHeight(c);
+        const double least = std::min(std::min(heightA, heightB), heightC);
+        const double greatest = std::max(std::max(heightA, heightB), heightC);
+        return least > kMargin * greatest || greatest < kMargin * least;
+    }
+
+private:
+    double MeasureHeight(const FVector3f& point) const
+    {
+        return Dot(normal_, Convert<double>(point)) - offset_;
+    }
+
+    FVector normal_;
+    double offset_;
+};
+
 } // namespace
 
 const UEnum& StaticEnum(EKelvorMeshFormat)
@@ -211,6 +245,7 @@ bool UKelvorNumericService::LineTrace(std::int32_t& geometryIndex, std::int32_t&
     if (geometries.empty() || !AreValidGeometries(geometries))
         return false;
 
+    const LinePlane plane(start, normal);
     // Every hit shortens the segment, so that the last one is the nearest.
     const UKelvorNumericGeometry* hitGeometry = nullptr;
     for (const Candidate& candidate : SortByDistance(geometries, start, normal))
@@ -225,9 +260,13 @@ bool UKelvorNumericService::LineTrace(std::int32_t& geometryIndex, std::int32_t&
             const orvan::numeric::Triangle& triangle = view.triangles[index];
             if (!view.Holds(triangle))
                 continue;
-            const auto hit = FMath::SegmentTriangleIntersection(
-                start, point, Convert<double>(view.vertices[triangle.x]),
-                Convert<double>(view.vertices[triangle.y]), Convert<double>(view.vertices[triangle.z]));
+            const FVector3f& a = view.vertices[triangle.x];
+            const FVector3f& b = view.vertices[triangle.y];
+            const FVector3f& c = view.vertices[triangle.z];
+            if (plane.IsBeside(a, b, c))
+                continue;
+            const auto hit = FMath::SegmentTriangleIntersection(start, point, Convert<double>(a),
+                                                                Convert<double>(b), Convert<double>(c));
             if (!hit)
                 continue;
             hitGeometry = candidate.geometry;

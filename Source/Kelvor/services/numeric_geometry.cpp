@@ -84,11 +84,7 @@ public:
             bitangents->size() != normals->size())
             return;
         const auto convert = [&](std::size_t vertex)
-        {
-            const FVector3f& tangent = (*tangents)[vertex];
-            const float product = Dot(Cross(tangent, (*normals)[vertex]), (*bitangents)[vertex]);
-            return Extended(geo::SwapAxes(tangent), std::copysign(1.f, product));
-        };
+        { return MakeTangent((*tangents)[vertex], (*normals)[vertex], (*bitangents)[vertex]); };
         const std::size_t count = geometry.normals.size() / 3;
         const std::span<numeric::Vector4> target = ResizeStream<numeric::Vector4>(geometry.tangents, count);
         for (std::size_t vertex = 0; vertex < count; ++vertex)
@@ -118,11 +114,10 @@ void YieldGeometry(const TagTree& component, const TagTree& mesh, UObject* outer
     const VertexSource source(component, mesh);
     source.Fill<decltype(geo::kPositions), FVector3f>(geometry->vertices, geo::kPositions, geo::SwapAxes);
     source.FillNormals(*geometry);
-    const auto flip = [](const FVector2f& uv) { return FVector2f{uv.x, 1 - uv.y}; };
-    source.Fill<decltype(geo::kUv0s), FVector2f>(geometry->uv0s, geo::kUv0s, flip);
-    source.Fill<decltype(geo::kUv1s), FVector2f>(geometry->uv1s, geo::kUv1s, flip);
-    source.Fill<decltype(geo::kUv2s), FVector2f>(geometry->uv2s, geo::kUv2s, flip);
-    source.Fill<decltype(geo::kUv3s), FVector2f>(geometry->uv3s, geo::kUv3s, flip);
+    source.Fill<decltype(geo::kUv0s), FVector2f>(geometry->uv0s, geo::kUv0s, FlipUv);
+    source.Fill<decltype(geo::kUv1s), FVector2f>(geometry->uv1s, geo::kUv1s, FlipUv);
+    source.Fill<decltype(geo::kUv2s), FVector2f>(geometry->uv2s, geo::kUv2s, FlipUv);
+    source.Fill<decltype(geo::kUv3s), FVector2f>(geometry->uv3s, geo::kUv3s, FlipUv);
     geometry->bounds = MeasureBounds(GeometryView(*geometry).vertices);
 }
 
@@ -175,6 +170,11 @@ FBoxSphereBounds MeasureBounds(std::span<const FVector3f> vertices)
     for (const FVector3f& vertex : vertices)
         squaredRadius = std::max(squaredRadius, Dot(vertex - origin, vertex - origin));
     return {{origin.x, origin.y, origin.z}, {extent.x, extent.y, extent.z}, std::sqrt(squaredRadius)};
+}
+
+numeric::Vector4 MakeTangent(const FVector3f& tangent, const FVector3f& normal, const FVector3f& bitangent)
+{
+    return Extended(geo::SwapAxes(tangent), std::copysign(1.f, Dot(Cross(tangent, normal), bitangent)));
 }
 
 void YieldGeometries(const TagTree& mesh, TArray<UKelvorNumericGeometry*>& geometries, UObject* outer)

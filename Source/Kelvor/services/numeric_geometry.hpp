@@ -70,6 +70,15 @@ bool AreValidGeometries(std::span<UKelvorNumericGeometry* const> geometries);
 /// Measures vertices: a box around them and the smallest sphere about its centre.
 FBoxSphereBounds MeasureBounds(std::span<const FVector3f> vertices);
 
+/// Between the texture coordinates of documents and those of the editor; its own inverse.
+constexpr FVector2f FlipUv(const FVector2f& uv)
+{
+    return {uv.x, 1 - uv.y};
+}
+
+/// A document's tangent in the editor's axes, with the sign of its bitangent.
+numeric::Vector4 MakeTangent(const FVector3f& tangent, const FVector3f& normal, const FVector3f& bitangent);
+
 /// Fills a geometry for each of a mesh's components, or one for a mesh without any: those of the array, in
 /// order, and new ones with the given outer behind them. Raises LookupError for indices of what doesn't
 /// exist; the geometry that failed is the last one that was filled.

@@ -6,6 +6,7 @@
 
 #include <cmath>
 #include <limits>
+#include <string>
 
 using orvan::TagTree;
 using orvan::kelvor::Try;
@@ -15,6 +16,19 @@ namespace geo = orvan::numeric::geometry;
 
 namespace
 {
+
+/// What a snapping calls a component: its tag or, when others have the same one or none has any, its position
+/// as a query.
+FString NameComponent(const TagTree& components, std::size_t position)
+{
+    const auto& tag = components.at(position).tag;
+    return components.FindUnique(tag) ? ToFString(tag) : ToFString("*[" + std::to_string(position) + "]");
+}
+
+const TagTree& FindComponent(const TagTree& components, std::string_view name)
+{
+    return Resolve(components, name.starts_with("*[") ? orvan::Query(name) : orvan::Tag(name));
+}
 
 /// A component's mesh, whose corners are checked when they are used.
 struct Surface
@@ -110,13 +124,14 @@ const UScriptStruct& FKelvorSnapping::StaticStruct()
 {
     using declare::Field;
     using Self = FKelvorSnapping;
+    const FMetadata category = {{"Category", "Kelvor|Numeric"}};
     static const UScriptStruct type({"/Script/Kelvor", "services/numeric_240419"}, "KelvorSnapping",
-                                    {Field("Frame", &Self::Frame, CPF_BlueprintVisible),
-                                     Field("Component", &Self::Component, CPF_BlueprintVisible),
-                                     Field("Primitive", &Self::Primitive, CPF_BlueprintVisible),
-                                     Field("Barycentric", &Self::Barycentric, CPF_BlueprintVisible),
-                                     Field("Height", &Self::Height, CPF_BlueprintVisible),
-                                     Field("Rotation", &Self::Rotation, CPF_BlueprintVisible)});
+                                    {Field("Frame", &Self::Frame, CPF_BlueprintVisible, category),
+                                     Field("Component", &Self::Component, CPF_BlueprintVisible, category),
+                                     Field("Primitive", &Self::Primitive, CPF_BlueprintVisible, category),
+                                     Field("Barycentric", &Self::Barycentric, CPF_BlueprintVisible, category),
+                                     Field("Height", &Self::Height, CPF_BlueprintVisible, category),
+                                     Field("Rotation", &Self::Rotation, CPF_BlueprintVisible, category)});
     return type;
 }
 
@@ -134,9 +149,10 @@ void UKelvorNumericService::Snap(EKelvorResult& result, FKelvorSnapping& snappin
             for (const UKelvorDocumentReference* const reference : frames)
             {
                 const TagTree& frame = UKelvorDocumentReference::Dereference(reference);
-                for (const auto& [tag, component] : Resolve(frame, geo::kComponents))
+                const TagTree& components = Resolve(frame, geo::kComponents);
+                for (std::size_t ordinal = 0; ordinal < components.Size(); ++ordinal)
                 {
-                    const Surface surface(component);
+                    const Surface surface(components.at(ordinal).tree);
                     const auto [index, projection, squaredDistance] =
                         FindNearest(surface, point, squaredLimit);
                     if (index < 0)
@@ -145,7 +161,7 @@ void UKelvorNumericService::Snap(EKelvorResult& result, FKelvorSnapping& snappin
                     const auto [w, x, y, z] =
                         MeasureRotation(surface.mesh, surface.triangles[index], weights);
                     snapping = {.Frame = ToFString(Text(Resolve(frame, geo::kDigest))),
-                                .Component = ToFString(tag),
+                                .Component = NameComponent(components, ordinal),
                                 .Primitive = index,
                                 .Barycentric = Convert<double>(geo::SwapAxes(weights)),
                                 .Height = height,
@@ -174,7 +190,7 @@ void UKelvorNumericService::Resnap(EKelvorResult& result, FVector& position, FQu
                 if (Text(Resolve(frame, geo::kDigest)) != digest)
                     continue;
                 const Surface surface(
-                    Resolve(Resolve(frame, geo::kComponents), ToConstString(snapping.Component)));
+                    FindComponent(Resolve(frame, geo::kComponents), ToConstString(snapping.Component)));
                 const Triangle& triangle = surface.triangles.at(snapping.Primitive);
                 const Vector3 weights = geo::SwapAxes(Convert<float>(snapping.Barycentric));
                 const Vector3 point = geo::UnprojectFromTriangle(

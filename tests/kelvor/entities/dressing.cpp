@@ -1,6 +1,7 @@
 // A character walks in a garment, driven as scripts drive it.
 
 #include "Source/Kelvor/entities/character.hpp"
+#include "Source/Kelvor/services/geometry_cache_composer.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/tailor/draping.hpp"
@@ -188,6 +189,88 @@ TEST_F(DressingTest, GivesThickPatternsAnEdge)
     const auto* const former = geometries[0];
     CallFunction(garment, "Yield", result, mesh, geometries, boundaries);
     EXPECT_EQ(geometries[0], former) << "the same one, to be streamed";
+}
+
+/// What scripts do with a moving garment by the numeric service alone.
+TEST_F(DressingTest, IsTracedSnappedToAndRecorded)
+{
+    constexpr int kFramesNum = 100;
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    Run(30);
+    EKelvorResult result{};
+    auto* const numeric = NewObject<UKelvorNumericService>(garment);
+    numeric->AddToRoot();
+    CallFunction(numeric, "Setup", result, project.tarsk.Get());
+    UKelvorDocumentReference* mesh = nullptr;
+    TArray<UKelvorNumericGeometry*> patterns, boundaries, sleeves;
+    const auto yieldSleeve = [&]
+    {
+        CallFunction(garment, "Yield", result, mesh, patterns, boundaries);
+        auto* const sleeve =
+            CallFunction<UKelvorDocumentReference*>(mesh, "Resolve", "Components.*[2].Components.Unwelded");
+        CallFunction(numeric, "Yield", result, sleeves, sleeve);
+        EXPECT_EQ(result, EKelvorResult::then) << project.messages;
+        return kelvor::GeometryView(*sleeves.at(0));
+    };
+
+    const kelvor::GeometryView sleeve = yieldSleeve();
+    const numeric::Triangle triangle = sleeve.triangles[sleeve.triangles.size() / 2];
+    const auto findMiddle = [&](const kelvor::GeometryView& view)
+    {
+        return Convert<double>(view.vertices[triangle.x] + view.vertices[triangle.y] +
+                               view.vertices[triangle.z]) *
+               (1 / 3.0);
+    };
+    const FVector middle = findMiddle(sleeve);
+    const FVector normal = Convert<double>(sleeve.normals[triangle.x]);
+    std::int32_t geometry = 0, primitive = 0;
+    FVector hit{}, hitNormal{};
+    float distance = 0;
+    EXPECT_TRUE(CallFunction<bool>(UKelvorNumericService::StaticClass(), "LineTrace", geometry, primitive,
+                                   hit, hitNormal, distance, sleeves, middle + normal, middle - normal));
+    EXPECT_NEAR(distance, 1, 1e-3);
+
+    auto* const document = CallFunction<UKelvorDocument*>(numeric, "Construe", result, sleeves);
+    const FString path = FPaths::projectUserDir + "/sleeve.geo";
+    CallFunction(numeric, "Write", result, document, path, "geo");
+    auto* const read = CallFunction<UKelvorDocument*>(numeric, "Read", result, path);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    EXPECT_EQ(Fetch(UKelvorDocumentReference::Dereference(read), numeric::geometry::kPositions),
+              Fetch(UKelvorDocumentReference::Dereference(document), numeric::geometry::kPositions));
+
+    FKelvorSnapping snapping;
+    CallFunction(numeric, "Snap", result, snapping, middle, TArray<UKelvorDocumentReference*>{mesh});
+    auto* const composer = CallFunction<UGeometryCacheComposer*>(UKelvorNumericService::StaticClass(),
+                                                                 "ComposeGeometryCache", "/Game/Walk.Walk");
+    composer->AddToRoot();
+    CallFunction<std::int32_t>(composer, "AddTrack", "Sleeve", "raw");
+    TArray<TArray<float>> frames;
+    for (int frame = 0; frame < kFramesNum; ++frame)
+    {
+        Run(1, 1);
+        const FVector expected = findMiddle(yieldSleeve());
+        FVector position{};
+        FQuat rotation{};
+        CallFunction(numeric, "Resnap", result, position, rotation, snapping,
+                     TArray<UKelvorDocumentReference*>{mesh});
+        ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+        ASSERT_LT(Length(position - expected), 0.01) << frame;
+        ASSERT_TRUE(CallFunction<bool>(composer, "AddSample", 0, sleeves, time, false, true));
+        frames.push_back(sleeves[0]->vertices);
+    }
+    EXPECT_GT(std::abs(frames.back()[1] - frames.front()[1]), 50) << "it has walked";
+
+    auto* const cache = CallFunction<UGeometryCache*>(composer, "Commit", TArray<UMaterialInterface*>());
+    for (std::size_t frame = 0; frame < frames.size(); ++frame)
+    {
+        const FGeometryCacheMeshData data = cache->GetTracks()[0]->ReadFrame(frame);
+        ASSERT_TRUE(std::ranges::equal(std::as_bytes(std::span(data.positions)),
+                                       std::as_bytes(std::span(frames[frame]))));
+        ASSERT_EQ(data.indices.size(), sleeves[0]->triangles.size());
+    }
+    cache->ClearFlags(RF_Standalone);
+    composer->RemoveFromRoot();
+    numeric->RemoveFromRoot();
 }
 
 } // namespace
