@@ -56,6 +56,44 @@ void TickComponents(benchmark::State& state)
     CollectGarbage();
 }
 
+class UCalledObject : public UObject
+{
+public:
+    static const UClass& StaticClass()
+    {
+        static const UClass type =
+            declare::Class<UCalledObject, UObject>({"/Script/Bench", "engine"}, "CalledObject")
+                .Function("Add", &UCalledObject::Add, "number, share, text");
+        return type;
+    }
+
+    std::int32_t Add(std::int32_t number, float share, const FString& text)
+    {
+        return number + static_cast<std::int32_t>(share) + text.Len();
+    }
+};
+
+void CallByName(benchmark::State& state)
+{
+    UObject* const object = NewObject<UCalledObject>();
+    const FString text = "abc";
+    for (auto _ : state)
+        benchmark::DoNotOptimize(CallFunction<std::int32_t>(object, "Add", 1, 2.f, text));
+}
+
+/// As scripts do when they list a document's children.
+void MakeAndCollect(benchmark::State& state)
+{
+    for (auto _ : state)
+    {
+        for (int i = 0; i < state.range(0); ++i)
+            NewObject<UCalledObject>();
+        CollectGarbage();
+    }
+}
+
+BENCHMARK(CallByName);
+BENCHMARK(MakeAndCollect)->Arg(100'000)->Unit(benchmark::kMillisecond);
 BENCHMARK(BroadcastToTenHandlers);
 BENCHMARK(TickComponents)->Arg(0)->Arg(1000)->Unit(benchmark::kMicrosecond);
 
