@@ -1,6 +1,7 @@
 #include "runtime/system/framework.hpp"
 
 #include "runtime/bits/os/sleep.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/bits/time/stopwatch.hpp"
@@ -26,9 +27,9 @@ constexpr auto kBootstrap = Tag("Runtime") / "Bootstrap";
 class FrameworkImpl : public Framework
 {
 public:
-    FrameworkImpl(std::string_view bootstrap, std::optional<DocFormat> format)
+    explicit FrameworkImpl(const std::function<TagTree(DocSerializer&)>& loadBootstrap)
         : serializer_(CreateDocSerializer()),
-          configuration_(serializer_->Load(bootstrap, format)),
+          configuration_(loadBootstrap(*serializer_)),
           logging_(log::CreateLoggingController())
     {
         Register(objects_, serializer_.get());
@@ -45,10 +46,11 @@ public:
             {
                 LoadConfiguration();
                 log::Write(logger_, log::Severity::Info, "Logging Controller setup.");
-                logging_->Setup(FindOr(configuration_, Tag("Runtime") / "Diagnostics" / "Logging"),
-                                runNumber);
+                WithSettings("Runtime.Diagnostics.Logging",
+                             [&](const TagTree& settings) { logging_->Setup(settings, runNumber); });
                 log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
-                serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
+                WithSettings("Runtime.Serialization.Document",
+                             [&](const TagTree& settings) { serializer_->Setup(settings); });
             });
         log::Write(logger_, log::Severity::Info, "Bootstraping complete.");
     }
@@ -130,6 +132,13 @@ private:
         }
     }
 
+    template <typename Action>
+    void WithSettings(const char* path, Action action)
+    {
+        diag::Annotate([&] { action(FindOr(configuration_, Dotted(path))); },
+                       diag::SettingsInfo(const_string::View(path)));
+    }
+
     void BootstrapLogging(std::uint32_t runNumber)
     {
         const auto file = FetchOptional<const_string>(configuration_, kBootstrap / "Logging");
@@ -146,7 +155,9 @@ private:
         if (const auto file = FetchOptional<std::string>(configuration_, kBootstrap / "Configuration"))
         {
             log::Write(logger_, log::Severity::Info, "Configuration setup.");
-            Combine(configuration_, serializer_->Load(bits::fs::CoercePath(*file)), Combiner::KeepRecursive);
+            const boost::filesystem::path path = bits::fs::CoercePath(*file);
+            diag::Annotate([&] { Combine(configuration_, serializer_->Load(path), Combiner::KeepRecursive); },
+                           bits::fs::PathInfo(path));
         }
         if (configuration_.Size() == 0)
             log::Write(logger_, log::Severity::Warning, "Configuration is empty.");
@@ -201,7 +212,14 @@ private:
 
 std::unique_ptr<Framework> CreateRootFramework(std::string_view bootstrap, std::optional<DocFormat> format)
 {
-    return std::make_unique<FrameworkImpl>(bootstrap, format);
+    return std::make_unique<FrameworkImpl>([&](DocSerializer& serializer)
+                                           { return serializer.Load(bootstrap, format); });
+}
+
+std::unique_ptr<Framework> CreateRootFrameworkFrom(const boost::filesystem::path& bootstrapFile)
+{
+    return std::make_unique<FrameworkImpl>([&](DocSerializer& serializer)
+                                           { return serializer.Load(bootstrapFile); });
 }
 
 std::unique_ptr<Framework> CreateSubFramework(ObjectTree& parent, TagTree configuration)

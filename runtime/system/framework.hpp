@@ -56,6 +56,9 @@ public:
 std::unique_ptr<Framework> CreateRootFramework(std::string_view bootstrap,
                                                std::optional<DocFormat> format = std::nullopt);
 
+/// Boots a process from a file, which errors in the document then name.
+std::unique_ptr<Framework> CreateRootFrameworkFrom(const boost::filesystem::path& bootstrapFile);
+
 /// Makes a framework with a configuration of its own that finds in its registry what its parent has
 /// registered by now, and the parent's registry itself. It must go before its parent's peers do.
 std::unique_ptr<Framework> CreateSubFramework(ObjectTree& parent, TagTree configuration);

@@ -305,7 +305,12 @@ private:
 
         log::Write(logger_, log::Severity::Info, "{} setup.", blueprint.name);
         Component& component = components_.emplace_back(blueprint, objects_);
-        blueprint.create(component, {objects_, configuration, *settings, this, logger_});
+        const Site site{objects_, configuration, *settings, this, logger_};
+        if (blueprint.settings)
+            diag::Annotate([&] { blueprint.create(component, site); },
+                           diag::SettingsInfo(const_string::View(blueprint.settings)));
+        else
+            blueprint.create(component, site);
         if (component.IsEmpty())
             components_.pop_back();
     }

@@ -1,9 +1,8 @@
 // Sends a message to every process that its configuration connects to, and prints the first answer.
 
-#include "runtime/bits/error/error.hpp"
-#include "runtime/bits/storage/filesystem/file_mapping.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "runtime/model/execution/proactor.hpp"
 #include "runtime/system/peer.hpp"
 
@@ -29,8 +28,7 @@ public:
 
 void Ask(const char* bootstrapFile, const char* messageFile)
 {
-    const auto bootstrap = bits::fs::CreateFileMapping(bootstrapFile);
-    const std::unique_ptr<Framework> framework = CreateRootFramework(bootstrap->GetView());
+    const std::unique_ptr<Framework> framework = CreateRootFrameworkFrom(bootstrapFile);
     framework->RegisterPeer(CreatePeer);
     const ObjectTree& objects = framework->Objects();
     auto& router = Fetch<comm::Router>(objects);
@@ -41,11 +39,25 @@ void Ask(const char* bootstrapFile, const char* messageFile)
     Asker asker;
     comm::ConnectionManager connections;
     router.Connect(connections, Fetch<const_string>(message, "LocalEndpoint"), asker);
-    gateway.PeerConnected().connect([&](const const_string& name) { gateway.Post(message, name); });
-    while (!asker.answer)
+    int connectionsNum = 0;
+    gateway.PeerConnected().connect(
+        [&](const const_string& name)
+        {
+            ++connectionsNum;
+            gateway.Post(message, name);
+        });
+    gateway.PeerDisconnected().connect([&](const const_string&) { --connectionsNum; });
+
+    using std::chrono::steady_clock;
+    constexpr std::chrono::seconds kPatience(5);
+    for (auto lastContact = steady_clock::now(); !asker.answer;)
     {
-        proactor.Poll(exec::PollMode::Blocking, 1);
+        const exec::PollStatus status = proactor.Poll(exec::PollMode::Blocking, 1, kPatience);
         router.Dispatch();
+        if (connectionsNum > 0)
+            lastContact = steady_clock::now();
+        else if (status == exec::PollStatus::Stopped || steady_clock::now() - lastContact > kPatience)
+            ORVAN_RAISE(diag::RuntimeError, "no process to talk to");
     }
     Fetch<DocSerializer>(objects).Save(std::cout, *asker.answer, DocFormat::Yaml);
 }
@@ -69,7 +81,7 @@ int main(int argumentCount, char** arguments)
     }
     catch (...)
     {
-        std::cerr << "ask: " << orvan::rt::diag::DescribeCurrentException() << '\n';
+        std::cerr << "ask: " << orvan::rt::diag::SummarizeException() << '\n';
         return 1;
     }
 }

@@ -1,11 +1,9 @@
 #include "samples/runner/process.hpp"
 
-#include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/os/sleep.hpp"
-#include "runtime/bits/storage/filesystem/error.hpp"
-#include "runtime/bits/storage/filesystem/file_mapping.hpp"
 #include "runtime/model/communication/router.hpp"
 #include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "runtime/model/execution/proactor.hpp"
 #include "runtime/system/peer.hpp"
 
@@ -79,31 +77,11 @@ private:
 
 void Run(const char* bootstrapFile, const PeerFactory& createWorker)
 {
-    const auto bootstrap = bits::fs::CreateFileMapping(bootstrapFile);
-    const std::unique_ptr<Framework> framework = CreateRootFramework(bootstrap->GetView());
+    const std::unique_ptr<Framework> framework = CreateRootFrameworkFrom(bootstrapFile);
     framework->RegisterPeer(CreatePeer);
     framework->RegisterPeer([&](ObjectTree& objects)
                             { return std::make_unique<Pump>(objects, createWorker); });
     framework->Run();
-}
-
-/// What went wrong, and with what, in one line. The log has the rest.
-std::string DescribeBriefly(const boost::exception& error)
-{
-    const auto* const phrase = boost::get_error_info<diag::PhraseInfo>(error);
-    std::string text(phrase ? *phrase : "unknown error");
-    if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
-        text += ": " + path->string();
-    for (const const_string* const detail :
-         {boost::get_error_info<bits::ttree::QueryInfo>(error), boost::get_error_info<diag::NameInfo>(error),
-          boost::get_error_info<diag::SourceInfo>(error)})
-    {
-        if (detail)
-            text.append(": ").append(*detail);
-    }
-    if (const auto* const code = boost::get_error_info<diag::ErrorCodeInfo>(error))
-        text += ": " + code->message();
-    return text;
 }
 
 } // namespace
@@ -124,19 +102,11 @@ int RunProcess(int argumentCount, char** arguments, const PeerFactory& createWor
         Run(arguments[1], createWorker);
         return 0;
     }
-    catch (const boost::exception& error)
-    {
-        std::cerr << name << ": " << DescribeBriefly(error) << '\n';
-    }
-    catch (const std::exception& error)
-    {
-        std::cerr << name << ": " << error.what() << '\n';
-    }
     catch (...)
     {
-        std::cerr << name << ": unknown error\n";
+        std::cerr << name << ": " << diag::SummarizeException() << '\n'; // The log has the rest.
+        return 1;
     }
-    return 1;
 }
 
 } // namespace orvan::rt

@@ -83,6 +83,8 @@ using LineInfo = boost::error_info<struct LineInfoTag, std::uint64_t>;
 using ColumnInfo = boost::error_info<struct ColumnInfoTag, std::uint64_t>;
 using ErrorCodeInfo = boost::error_info<struct ErrorCodeInfoTag, boost::system::error_code>;
 using SehCodeInfo = boost::error_info<struct SehCodeInfoTag, std::uint32_t>;
+/// The part of a configuration that a component was made from.
+using SettingsInfo = boost::error_info<struct SettingsInfoTag, const_string>;
 template <typename Value>
 using ValueInfo = boost::error_info<detail::ValueInfoTag<Value>, Value>;
 
@@ -131,6 +133,21 @@ template <typename E>
 [[noreturn]] void ThrowError(const E& error)
 {
     throw boost::exception_detail::clone_impl<E>(error);
+}
+
+/// Does something, and adds what only its caller knows to the details of an error.
+template <typename Action, typename... Details>
+decltype(auto) Annotate(const Action& action, const Details&... details)
+{
+    try
+    {
+        return action();
+    }
+    catch (boost::exception& error)
+    {
+        (void(error << details), ...);
+        throw;
+    }
 }
 
 /// The text that describes the exception being handled: place, type, standard text and every detail.

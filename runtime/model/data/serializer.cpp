@@ -187,7 +187,8 @@ public:
 
     TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format) override
     {
-        return Load(fs::CreateFileMapping(path)->GetView(), format);
+        return diag::Annotate([&] { return Load(fs::CreateFileMapping(path)->GetView(), format); },
+                              fs::PathInfo(path));
     }
 
     TagTree Load(std::istream& stream, std::optional<DocFormat> format) override

@@ -2,6 +2,7 @@
 
 #include "runtime/bits/container/string/format.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/model/data/document.hpp"
 
 #include <boost/system/system_error.hpp>
@@ -9,6 +10,7 @@
 #include <ios>
 #include <new>
 #include <system_error>
+#include <type_traits>
 
 namespace orvan::rt::diag
 {
@@ -132,6 +134,41 @@ const char* ClassifyException()
     }
 }
 
+/// The text of an error from a library.
+std::string TextOf(const boost::exception& error)
+{
+    if (const auto* const failure = dynamic_cast<const boost::system::system_error*>(&error))
+        return failure->code().message(); // without the library's own place
+    const auto* const standard = dynamic_cast<const std::exception*>(&error);
+    return standard ? standard->what() : "unknown error";
+}
+
+std::string Summarize(const boost::exception& error)
+{
+    std::string summary;
+    const auto append = [&]<typename Detail>(std::type_identity<Detail>, const char* separator)
+    {
+        if (const auto* const value = boost::get_error_info<Detail>(error))
+            bits::str::CoerceTo(summary.append(summary.empty() ? "" : separator), *value);
+    };
+
+    append(std::type_identity<SettingsInfo>(), "");
+    if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
+        summary.append(summary.empty() ? "" : ": ").append(path->string());
+    append(std::type_identity<LineInfo>(), ":");
+    append(std::type_identity<ColumnInfo>(), ":");
+    append(std::type_identity<PhraseInfo>(), ": ");
+    append(std::type_identity<NameInfo>(), ": ");
+    append(std::type_identity<SourceInfo>(), ": ");
+    append(std::type_identity<bits::ttree::QueryInfo>(), ": ");
+    append(std::type_identity<PositionInfo>(), ": ");
+    if (const auto* const code = boost::get_error_info<ErrorCodeInfo>(error))
+        summary.append(": ").append(code->message());
+    else if (!boost::get_error_info<PhraseInfo>(error))
+        summary.append(summary.empty() ? "" : ": ").append(TextOf(error));
+    return summary;
+}
+
 } // namespace
 
 namespace detail
@@ -187,6 +224,26 @@ std::string MakeExceptionDescription(args::Propagation propagation)
         if (propagation == args::Propagation::Rethrow)
             throw;
         return "Exception formatting failed.";
+    }
+}
+
+std::string SummarizeException()
+{
+    try
+    {
+        throw;
+    }
+    catch (const boost::exception& error)
+    {
+        return Summarize(error);
+    }
+    catch (const std::exception& error)
+    {
+        return error.what();
+    }
+    catch (...)
+    {
+        return "unknown error";
     }
 }
 

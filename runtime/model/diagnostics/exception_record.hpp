@@ -6,7 +6,7 @@
 #include <string>
 #include <string_view>
 
-// How an exception is reported. Both functions are called while it is being handled, and leave it in place.
+// How an exception is reported. These functions are called while it is being handled, and leave it in place.
 
 namespace orvan::rt::diag
 {
@@ -40,6 +40,12 @@ TagTree MakeExceptionRecord(args::Propagation propagation = args::Propagation::S
 
 /// The record's "Details". If making them fails and that is suppressed, they say so.
 std::string MakeExceptionDescription(args::Propagation propagation = args::Propagation::Suppress);
+
+/// What went wrong, where and with what, in one line for the user of a program:
+///
+///     configuration.yaml:3:5: did not find expected ',' or ']'
+///     Runtime.Communication.Tcp.Gateway: Address already in use
+std::string SummarizeException();
 
 namespace detail
 {

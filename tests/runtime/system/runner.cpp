@@ -121,8 +121,16 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
         const char* configuration;
         const char* reason;
     } cases[] = {
-        {"Runtime: {}\nRuntime: {}", "fail to combine trees"},
-        {"Runtime: {Execution: {Process: {PriorityClass: low}}}", "priority class coercion failed: low"},
+        {"Runtime: {}\nRuntime: {}", "configuration.yaml: fail to combine trees"},
+        {"Runtime:\n  A: [", "configuration.yaml:3:1: did not find expected node content"},
+        {"Runtime: {Diagnostics: {Logging: {Sinks: {Radio: }}}}",
+         "Runtime.Diagnostics.Logging: invalid sink type name: Radio"},
+        {"Runtime: {Execution: {Process: {PriorityClass: low}}}",
+         "Runtime.Execution.Process: priority class coercion failed: low"},
+        {"Runtime: {Execution: {Proactor: }, Communication: {Router: , Tcp: {Gateway: {Acceptor: "
+         "{Address: 192.0.2.1}}}}}",
+         "Runtime.Communication.Tcp.Gateway: Acceptor (Address=192.0.2.1,Port=12530): Cannot assign "
+         "requested address"},
         {"Runtime: {Execution: {Proactor: }}", "path resolution failed: Runtime.Communication.Router"},
     };
 
@@ -136,7 +144,8 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
 
     boost::filesystem::remove(folder_ / "configuration.yaml");
     Runner runner(folder_);
-    EXPECT_THAT(runner.ReadAll(), ::testing::ElementsAre(HasSubstr("configuration.yaml: No such file")));
+    EXPECT_THAT(runner.ReadAll(),
+                ::testing::ElementsAre(HasSubstr("configuration.yaml: file creation failed: No such file")));
     EXPECT_THAT(folder_.Read("boot.log"), HasSubstr("configuration.yaml"));
     EXPECT_EQ(runner.Wait(), 1);
 }

@@ -53,16 +53,12 @@ Listener::Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagT
 {
     const auto host = FetchOr<std::string>(settings, "Address", "0.0.0.0");
     const auto port = FetchOr<std::uint16_t>(settings, "Port", 12530);
-    try
-    {
-        Listen({asio::ip::make_address(host), port}, FindOr(settings, "Socket"));
-    }
-    catch (boost::exception& error)
-    {
-        // The library says what went wrong, but not with what.
-        error << diag::MakeNameInfo(bits::str::CoerceFmt("Acceptor (Address={},Port={})", host, port));
-        throw;
-    }
+    // The library says what went wrong, but not with what.
+    diag::Annotate(
+        [&] {
+            Listen({asio::ip::make_address(host), port}, FindOr(settings, "Socket"));
+        },
+        diag::MakeNameInfo(bits::str::CoerceFmt("Acceptor (Address={},Port={})", host, port)));
     log::Write(logger_, log::Severity::Info, "Listening for connections (Endpoint={}).",
                DescribeEndpoint(acceptor_.local_endpoint()));
 }

@@ -35,16 +35,13 @@ constexpr CharacterSet kPayloadCharacters(
     [](char character)
     { return character >= ' ' && character <= '~' && kStringCharacters.Contains(character); });
 
-[[noreturn]] void RaiseInvalidInput()
-{
-    ORVAN_RAISE(JsonLoadError, "invalid JSON input");
-}
-
 /// Builds the tree while it reads. Texts are taken as they are written, with their escapes.
 class JsonReader
 {
 public:
-    JsonReader(std::string_view text, const ParserLimits& limits) : rest_(text), limits_(limits) {}
+    JsonReader(std::string_view text, const ParserLimits& limits) : text_(text), rest_(text), limits_(limits)
+    {
+    }
 
     TagTree ReadDocument()
     {
@@ -64,6 +61,12 @@ private:
         bool isArray;
         bool isEmpty = true;
     };
+
+    [[noreturn]] void RaiseInvalidInput() const
+    {
+        const auto line = 1 + std::count(text_.data(), rest_.data(), '\n');
+        ORVAN_RAISE(JsonLoadError, "invalid JSON input", diag::LineInfo(static_cast<std::uint64_t>(line)));
+    }
 
     /// Reads the next member or element of the innermost object or array, or its end.
     void ReadInScope()
@@ -229,6 +232,7 @@ private:
             rest_.remove_prefix(1);
     }
 
+    const std::string_view text_;
     std::string_view rest_;
     const ParserLimits limits_;
     TagTree document_;

@@ -161,7 +161,8 @@ TEST(LoadJson, RefusesEverythingElse)
                                    "[nan(a]",
                                    "[in]",
                                    "['a']"})
-        EXPECT_EQ(Refusal(text), "invalid JSON input") << text;
+        EXPECT_EQ(Refusal(text), "invalid JSON input, line 1") << text;
+    EXPECT_EQ(Refusal("{\n\"a\": 1\n,,\n}"), "invalid JSON input, line 3");
 
     EXPECT_EQ(Refusal(R"({"$binary": "Q\tQ"})"), "attempt to decode a value not in base64 char set");
 }
