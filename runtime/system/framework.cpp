@@ -40,6 +40,7 @@ public:
         const std::uint32_t runNumber = std::random_device()() % 999999;
         BootstrapLogging(runNumber);
         logger_ = logging_->CreateLoggerFor(this, "Runtime.System.RootFramework");
+        // Programs that read logs know this word as it is spelled here.
         log::Write(logger_, log::Severity::Info, "Bootstraping System.");
         LogFailure(
             [&]

@@ -6,11 +6,11 @@
 #include "runtime/model/execution/proactor.hpp"
 #include "tests/support/log_capture.hpp"
 #include "tests/support/router.hpp"
+#include "tests/support/wait.hpp"
 
 #include <algorithm>
 #include <chrono>
 #include <string>
-#include <thread>
 #include <vector>
 
 namespace orvan::testing
@@ -83,16 +83,12 @@ inline bool HasLogged(LogCapture& log, std::string_view text)
 template <typename Condition>
 bool RunUntil(Condition condition, std::initializer_list<GatewayProcess*> processes)
 {
-    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(30);
-    while (!condition())
-    {
-        if (std::chrono::steady_clock::now() > deadline)
-            return false;
-        for (GatewayProcess* const process : processes)
-            process->Poll();
-        std::this_thread::yield();
-    }
-    return true;
+    return RepeatUntil(condition,
+                       [&]
+                       {
+                           for (GatewayProcess* const process : processes)
+                               process->Poll();
+                       });
 }
 
 } // namespace orvan::testing

@@ -3,6 +3,9 @@
 #include <boost/core/demangle.hpp>
 #include <boost/exception/diagnostic_information.hpp>
 
+#include <cassert>
+#include <exception>
+
 namespace orvan::rt::diag
 {
 
@@ -13,6 +16,7 @@ std::string TypeName(const std::type_info& type)
 
 std::string DescribeCurrentException()
 {
+    assert(std::current_exception());
     try
     {
         throw;

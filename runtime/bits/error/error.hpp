@@ -18,7 +18,7 @@ namespace orvan::rt::diag
 {
 
 /// The root of all errors. An error class has no members: what it says travels as details, and its class
-/// is there to be caught by.
+/// is there to be caught by. Peers and scripts are told its name, so that no error may be renamed or moved.
 struct Error : virtual boost::exception
 {
 };

@@ -1,5 +1,6 @@
 #include "runtime/bits/os/fault_trap.hpp"
 
+#include <cassert>
 #include <cfenv>
 #include <csignal>
 #include <cstdlib>
@@ -133,6 +134,7 @@ void OnSignal(int signal, siginfo_t* info, void* context)
 
 FaultTrap::FaultTrap(Raise raise) : outer_(current)
 {
+    assert(raise);
     if (!outer_)
     {
         // The CPU driver of OpenCL would put a handler of its own in the place of ours.
@@ -151,6 +153,7 @@ FaultTrap::FaultTrap(Raise raise) : outer_(current)
 
 FaultTrap::~FaultTrap()
 {
+    assert(current); // else this isn't the thread that made it
     current = outer_;
     if (!outer_)
     {

@@ -7,6 +7,8 @@
 
 #include <boost/system/system_error.hpp>
 
+#include <cassert>
+#include <exception>
 #include <ios>
 #include <new>
 #include <system_error>
@@ -198,6 +200,7 @@ std::string_view CleanTypeName(std::string_view name)
 
 TagTree MakeExceptionRecord(args::Propagation propagation)
 {
+    assert(std::current_exception());
     TagTree tree;
     try
     {
@@ -229,6 +232,7 @@ std::string MakeExceptionDescription(args::Propagation propagation)
 
 std::string SummarizeException()
 {
+    assert(std::current_exception());
     try
     {
         throw;

@@ -22,6 +22,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cassert>
 #include <cstdio>
 #include <iostream>
 #include <mutex>
@@ -79,7 +80,10 @@ thread_local std::optional<Workload> threadWorkload;
 
 std::size_t CurrentWorkload()
 {
-    return static_cast<std::size_t>(threadWorkload.value_or(processWorkload.load(std::memory_order_relaxed)));
+    const auto workload =
+        static_cast<std::size_t>(threadWorkload.value_or(processWorkload.load(std::memory_order_relaxed)));
+    assert(workload < std::size(kWorkloads));
+    return workload;
 }
 
 /// What passes at least one sink. Loggers ask here first, as opening a record only to drop it is slow.

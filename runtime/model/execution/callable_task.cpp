@@ -7,20 +7,25 @@ namespace orvan::rt::exec
 
 void CallableExecutionTask::Run(ObjectTree& objects)
 {
+    std::exception_ptr failure;
     try
     {
         call_(objects);
     }
     catch (...)
     {
-        outcome_.set_exception(std::current_exception());
-        return;
+        failure = std::current_exception();
     }
-    outcome_.set_value();
+    call_ = nullptr;
+    if (failure)
+        outcome_.set_exception(std::move(failure));
+    else
+        outcome_.set_value();
 }
 
 void CallableExecutionTask::Cancel() noexcept
 {
+    call_ = nullptr;
     try
     {
         ORVAN_RAISE(TaskCancelledError, "call execution cancelled");

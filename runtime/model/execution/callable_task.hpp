@@ -2,6 +2,7 @@
 
 #include "runtime/model/execution/executor.hpp"
 
+#include <cassert>
 #include <functional>
 #include <future>
 
@@ -12,10 +13,13 @@ namespace orvan::rt::exec
 class CallableExecutionTask : public ExecutionTask
 {
 public:
-    explicit CallableExecutionTask(std::function<void(ObjectTree&)> call) : call_(std::move(call)) {}
+    explicit CallableExecutionTask(std::function<void(ObjectTree&)> call) : call_(std::move(call))
+    {
+        assert(call_);
+    }
 
-    /// Ready when the call has returned. Throws what the call has thrown, or TaskCancelledError. To be called
-    /// once, before the task is submitted.
+    /// Ready when the call has returned, and all that it held is gone. Throws what the call has thrown, or
+    /// TaskCancelledError. To be called once, before the task is submitted.
     std::future<void> GetFuture() { return outcome_.get_future(); }
 
     void Run(ObjectTree& objects) override;

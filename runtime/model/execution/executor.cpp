@@ -3,6 +3,7 @@
 #include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/data/document.hpp"
 
+#include <cassert>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -31,6 +32,7 @@ public:
 
     void Submit(std::unique_ptr<ExecutionTask> task) override
     {
+        assert(task);
         try
         {
             task->Run(context_->Objects());
@@ -260,6 +262,7 @@ public:
 
     void Submit(std::unique_ptr<ExecutionTask> task) override
     {
+        assert(task);
         if (Worker* const worker = Worker::Current(*this))
             worker->Submit(std::move(task));
         else

@@ -41,11 +41,13 @@ class Executor
 public:
     virtual ~Executor() = default;
 
-    /// Runs the task at once or hands it to a worker. Any thread may call it, also from within a task, whose
-    /// new task never waits for the one that submits it.
+    /// Runs the task at once or hands it to a worker. A task may call it, too: its new task never waits for
+    /// the one that submits it. Any thread may call an executor with workers. Without them all tasks share
+    /// one context, so that one thread at a time may submit them.
     virtual void Submit(std::unique_ptr<ExecutionTask> task) = 0;
 
-    /// Throws the oldest failure that a worker has kept, if there is one, and forgets it.
+    /// Throws a failure that a worker has kept, if there is one, and forgets it: the oldest one of the first
+    /// worker that has any.
     virtual void RethrowFailure() = 0;
 };
 

@@ -15,7 +15,7 @@ public:
 };
 
 /// Starts the configured "Peers". "Hidden" is accepted: here a child has no window of its own. If one can't
-/// be started, those before it are ended.
+/// be started, those before it are ended, and diag::OsError "process creation failed" is raised.
 std::unique_ptr<HostController> CreateHostController(const TagTree& configuration);
 
 } // namespace orvan::rt::exec

@@ -23,7 +23,7 @@ public:
 };
 
 /// Takes the ordinal from the configuration, from the environment, or as the first one whose lock file no
-/// other process holds. The sequencer keeps that file.
+/// other process holds. The sequencer keeps that file. Raises a diag::Error when there is none.
 std::unique_ptr<Sequencer> CreateSequencer(const TagTree& configuration);
 
 /// The ordinal that the configuration of a process names.

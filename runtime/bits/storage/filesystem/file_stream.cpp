@@ -5,6 +5,7 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <algorithm>
+#include <cassert>
 #include <cerrno>
 
 namespace orvan::rt::bits::fs
@@ -75,6 +76,7 @@ void filebuf::open(const boost::filesystem::path& path, std::ios_base::openmode 
 
 void filebuf::read(char* target, std::int64_t size)
 {
+    assert(size >= 0);
     std::int64_t count = 0;
     try
     {

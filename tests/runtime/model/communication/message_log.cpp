@@ -1,3 +1,4 @@
+#include "runtime/bits/os/scoped_change.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "tests/support/router.hpp"
@@ -74,14 +75,13 @@ TEST(MessageLog, WritesWhatAFilterWants)
 TEST(MessageLog, WritesToTheCurrentFolderWithoutAnother)
 {
     const TemporaryFolder folder;
-    const auto former = boost::filesystem::current_path();
+    const bits::os::ScopedChange back([former = boost::filesystem::current_path()] { current_path(former); });
     current_path(folder.Path());
     RouterFixture process("Logging{Directory='', Filters{x{Route=A, Inbound=true, Empty=true}}}");
     const auto serializer = CreateDocSerializer();
     Register(process.objects, serializer.get());
     process.Send("LocalEndpoint=A, RemoteEndpoint=A");
     process.router->Dispatch();
-    current_path(former);
     EXPECT_TRUE(exists(folder / "router-1.tyn"));
 }
 

@@ -3,6 +3,7 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/data/document.hpp"
 #include "tests/support/router.hpp"
+#include "tests/support/wait.hpp"
 
 #include <gmock/gmock.h>
 
@@ -317,8 +318,8 @@ TEST(Router, EveryThreadMaySend)
                 }
             });
     }
-    while (received < kThreads * kMessages)
-        process.router->Dispatch();
+    EXPECT_TRUE(testing::RepeatUntil([&] { return received == kThreads * kMessages; },
+                                     [&] { process.router->Dispatch(); }));
 }
 
 } // namespace orvan::rt::comm

@@ -5,6 +5,7 @@
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/executor.hpp"
 #include "tests/support/router.hpp"
+#include "tests/support/wait.hpp"
 
 #include <gmock/gmock.h>
 
@@ -382,13 +383,14 @@ TEST_F(SwitchTest, CallsRunOnWorkersWhileTheRouterDispatches)
     for (int index = 0; index < 200; ++index)
         Send("RemoteEndpoint=S{Slot=Run}, Content=" + std::to_string(index));
     std::vector<std::string> replies;
-    while (replies.size() < 200)
-    {
-        process_.router->Dispatch();
-        service->Dispatch();
-        for (std::string& reply : TakeReplies())
-            replies.push_back(std::move(reply));
-    }
+    EXPECT_TRUE(testing::RepeatUntil([&] { return replies.size() == 200; },
+                                     [&]
+                                     {
+                                         process_.router->Dispatch();
+                                         service->Dispatch();
+                                         for (std::string& reply : TakeReplies())
+                                             replies.push_back(std::move(reply));
+                                     }));
     EXPECT_EQ(
         std::ranges::count_if(replies, [](const auto& reply) { return reply.ends_with("{Done=true}"); }),
         100);

@@ -2,6 +2,7 @@
 
 #include "tests/support/full_disk.hpp"
 #include "tests/support/log_capture.hpp"
+#include "tests/support/scoped_variable.hpp"
 #include "tests/support/temporary_folder.hpp"
 #include "tests/support/tree.hpp"
 
@@ -10,7 +11,6 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
-#include <cstdlib>
 #include <functional>
 #include <sstream>
 #include <thread>
@@ -183,14 +183,10 @@ TEST(Logging, HasOneControllerAtATime)
 TEST(Logging, BootstrapsInTheTemporaryFolderWhenItsFileCannotBeOpened)
 {
     const TemporaryFolder folder;
-    const char* const old = std::getenv("TMPDIR");
-    const std::string restored = old ? old : "";
-    setenv("TMPDIR", folder.Path().c_str(), 1);
+    const testing::ScopedVariable variable("TMPDIR", folder.Path().c_str());
     const auto controller = CreateLoggingController();
     controller->Bootstrap(folder / "missing/file", Severity::Debug, args::Open::Append, args::Buffer::Record,
                           512);
-    old ? setenv("TMPDIR", restored.c_str(), 1) : unsetenv("TMPDIR");
-
     Write(controller->CreateLogger("Test", ""), Severity::Info, "1");
     EXPECT_EQ(Messages(folder, "orvan-domain-runtime-logging-bootstrap.log"), "1");
 }

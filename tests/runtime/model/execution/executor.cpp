@@ -135,6 +135,19 @@ TEST(Executor, HandsTheTasksOfAWorkerToTheNextPool)
     EXPECT_EQ(otherThread, ThreadOf(*other));
 }
 
+TEST(Executor, HoldsNothingOfACallOnceItsOutcomeIsThere)
+{
+    const auto held = std::make_shared<int>();
+    ObjectTree objects;
+    for (const auto& finish : {+[](ExecutionTask&task, ObjectTree&context) { task.Run(context); },
+                               +[](ExecutionTask&task, ObjectTree&) { task.Cancel(); }})
+    {
+        CallableExecutionTask task([held](ObjectTree&) {});
+        finish(task, objects);
+        EXPECT_EQ(held.use_count(), 1);
+    }
+}
+
 TEST(Executor, ThrowsEachFailureOnce)
 {
     const std::unique_ptr<Executor> immediate = Create("");

@@ -3,12 +3,11 @@
 #include "runtime/bits/container/string/format.hpp"
 #include "runtime/model/data/document.hpp"
 #include "tests/support/failure.hpp"
+#include "tests/support/scoped_variable.hpp"
 #include "tests/support/temporary_folder.hpp"
 #include "tests/support/tree.hpp"
 
 #include <gtest/gtest.h>
-
-#include <cstdlib>
 
 namespace orvan::rt::exec
 {
@@ -17,6 +16,7 @@ namespace
 {
 
 using testing::FailureOf;
+using testing::ScopedVariable;
 
 /// The sequencer of a node with a payload and children.
 std::unique_ptr<Sequencer> Create(std::string_view source, std::string_view children)
@@ -62,14 +62,14 @@ TEST(Sequencer, TakesTheOrdinalFromTheConfiguration)
 
 TEST(Sequencer, TakesTheOrdinalFromTheEnvironment)
 {
-    ::setenv("ORVAN_RTM_EXEC_ORDINAL", "-5", 1);
-    ::setenv("KELVOR_TEST_ORDINAL", "", 1);
-    EXPECT_EQ(Create("Environment", "")->GetOrdinal(), -5);
+    const ScopedVariable empty("KELVOR_TEST_ORDINAL", "");
+    {
+        const ScopedVariable ordinal("ORVAN_RTM_EXEC_ORDINAL", "-5");
+        EXPECT_EQ(Create("Environment", "")->GetOrdinal(), -5);
+    }
     EXPECT_EQ(FailureOf<diag::CastError>([] { Create("Environment", "Variable=KELVOR_TEST_ORDINAL"); })
                   .substr(0, 15),
               "coercion failed");
-    ::unsetenv("ORVAN_RTM_EXEC_ORDINAL");
-    ::unsetenv("KELVOR_TEST_ORDINAL");
     EXPECT_EQ(FailureOf<diag::ValueError>([] { Create("Environment", ""); }),
               "environment variable is not set: ORVAN_RTM_EXEC_ORDINAL");
 }
@@ -99,9 +99,7 @@ TEST(Sequencer, TakesTheFirstFreeLockFile)
 TEST(Sequencer, OffersLockFilesInTheTemporaryFolder)
 {
     const testing::TemporaryFolder folder;
-    const char* const old = std::getenv("TMP");
-    const std::string restored = old ? old : "";
-    ::setenv("TMP", folder.Path().c_str(), 1);
+    const ScopedVariable variable("TMP", folder.Path().c_str());
     {
         const auto sequencer = Create("Filesystem", "");
         const boost::filesystem::directory_iterator file(folder.Path());
@@ -109,7 +107,6 @@ TEST(Sequencer, OffersLockFilesInTheTemporaryFolder)
         EXPECT_TRUE(name.starts_with("orvan-") && name.ends_with("-0.tmp")) << name;
     }
     EXPECT_TRUE(boost::filesystem::is_empty(folder.Path()));
-    old ? ::setenv("TMP", restored.c_str(), 1) : ::unsetenv("TMP");
 }
 
 TEST(Sequencer, FitsTheConfigurationToTheOrdinal)

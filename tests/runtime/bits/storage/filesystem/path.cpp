@@ -1,40 +1,15 @@
 #include "runtime/bits/storage/filesystem/path.hpp"
 
 #include "runtime/bits/error/error.hpp"
+#include "tests/support/scoped_variable.hpp"
 #include "tests/support/temporary_folder.hpp"
 
 #include <gtest/gtest.h>
 
-#include <cstdlib>
-#include <optional>
-
 namespace orvan::rt::bits::fs
 {
 
-namespace
-{
-
-/// An environment variable for the length of a test; null removes it.
-class ScopedVariable
-{
-public:
-    ScopedVariable(const char* name, const char* value) : name_(name)
-    {
-        if (const char* old = std::getenv(name))
-            old_ = old;
-        Set(value);
-    }
-
-    ~ScopedVariable() { Set(old_ ? old_->c_str() : nullptr); }
-
-private:
-    void Set(const char* value) { value ? ::setenv(name_, value, 1) : ::unsetenv(name_); }
-
-    const char* const name_;
-    std::optional<std::string> old_;
-};
-
-} // namespace
+using testing::ScopedVariable;
 
 TEST(Path, ExpandsReferencesToTheEnvironment)
 {
