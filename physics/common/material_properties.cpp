@@ -37,12 +37,6 @@ constexpr Key kKeys[] = {
     {"Snapping.Height", &MaterialProperties::snappingHeight},
 };
 
-/// No number is no share.
-float ToShare(float value)
-{
-    return value > 0 ? std::min(value, 1.0f) : 0;
-}
-
 } // namespace
 
 void ChangeMaterials(std::span<MaterialProperties> materials, std::span<const int> vertices,

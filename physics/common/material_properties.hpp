@@ -30,6 +30,12 @@ struct MaterialProperties
     float snappingHeight = 0;
 };
 
+/// From 0 to 1. No number is no share.
+constexpr float ToShare(float value)
+{
+    return value > 0 ? (value < 1 ? value : 1) : 0;
+}
+
 /// Changes the properties that a document names with a number, at the listed vertices. Those that aren't
 /// there are left out.
 void ChangeMaterials(std::span<MaterialProperties> materials, std::span<const int> vertices,

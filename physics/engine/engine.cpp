@@ -1,6 +1,7 @@
 #include "physics/engine/engine.hpp"
 
 #include "physics/engine/remote/engine.hpp"
+#include "physics/engine/rir/engine.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::physics
@@ -10,7 +11,7 @@ std::unique_ptr<Engine> CreateEngine(ObjectTree& objects, const TagTree& configu
 {
     const auto backend = FetchOr<const_string>(configuration, "Backend", "RIR");
     if (backend == "RIR")
-        ORVAN_RAISE(rt::diag::NotImplementedError, "not implemented", rt::diag::NameInfo(backend));
+        return CreateRirEngine(objects, configuration);
     if (backend == "Remote")
         return CreateRemoteEngine(objects, configuration);
     ORVAN_RAISE(rt::diag::ValueError, "invalid backend name", rt::diag::NameInfo(backend));

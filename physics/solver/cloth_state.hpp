@@ -81,6 +81,9 @@ struct ClothState
     /// The number of its first vertex among those of all cloths.
     int first = 0;
     std::vector<const ClothState*> under;
+    /// With bodies and other cloth.
+    bool collides = true;
+    bool collidesWithItself = true;
     std::vector<Material> materials;
     std::vector<Pleat> pleats;
     std::vector<Edge> fasteners;

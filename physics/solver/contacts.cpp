@@ -122,7 +122,7 @@ void FindCloths(std::span<Contacts> contacts, std::span<const Lanes> positions,
         const int number = clothAt[vertex];
         const ClothState& cloth = *cloths[number];
         const Lanes position = positions[vertex];
-        const float ownReach = withThemselves ? kOwnReach * cloth.ownDistance : 0;
+        const float ownReach = withThemselves && cloth.collidesWithItself ? kOwnReach * cloth.ownDistance : 0;
         const auto surroundings = cloth.surroundings[vertex - cloth.first];
         Contacts& found = contacts[vertex];
         found.neighboursNum = 0;
@@ -140,6 +140,8 @@ void FindCloths(std::span<Contacts> contacts, std::span<const Lanes> positions,
                            const int otherNumber = clothAt[other];
                            if (otherNumber != number)
                            {
+                               if (!cloth.collides || !cloths[otherNumber]->collides)
+                                   return;
                                auto& best = nearest[isOver[clothsNum * otherNumber + number]];
                                if (squaredDistance < best.squaredDistance)
                                    best = {other, squaredDistance};

@@ -194,16 +194,11 @@ Fabric::Wings Fabric::GetWings(const Hinge& hinge) const
 float Fabric::MeasureDiagonal(const Hinge& hinge) const
 {
     const auto& [length, fromStart, fromEnd] = GetWings(hinge);
-    float along[2];
-    float across[2];
-    for (int wing = 0; wing < 2; ++wing)
-    {
-        const float squaredSide = fromStart[wing] * fromStart[wing];
-        along[wing] = (length * length + squaredSide - fromEnd[wing] * fromEnd[wing]) / (2 * length);
-        across[wing] = std::sqrt(std::max(0.0f, squaredSide - along[wing] * along[wing]));
-    }
-    const float crossing = (along[0] * across[1] + along[1] * across[0]) / (across[0] + across[1]);
-    return crossing >= 0 && crossing <= length ? std::hypot(along[0] - along[1], across[0] + across[1]) : 0;
+    const Wing first = MeasureWing(length, fromStart[0], fromEnd[0]);
+    const Wing second = MeasureWing(length, fromStart[1], fromEnd[1]);
+    const float crossing =
+        (first.along * second.across + second.along * first.across) / (first.across + second.across);
+    return crossing >= 0 && crossing <= length ? MeasureDistance(first, second) : 0;
 }
 
 Fabric::Bend Fabric::MakeBend(const Hinge& hinge, float stiffness) const

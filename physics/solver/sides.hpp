@@ -43,4 +43,24 @@ void ForEachEdge(std::span<const numeric::Triangle> triangles, const Visit& visi
     }
 }
 
+/// The apex of a triangle at rest: how far it is along an edge from its start, and across it.
+struct Wing
+{
+    float along;
+    float across;
+};
+
+inline Wing MeasureWing(float edge, float fromStart, float fromEnd)
+{
+    const float squaredSide = fromStart * fromStart;
+    const float along = (edge * edge + squaredSide - fromEnd * fromEnd) / (2 * edge);
+    return {along, std::sqrt(std::max(0.0f, squaredSide - along * along))};
+}
+
+/// Between the apexes on both sides of an edge, when the cloth is flat.
+inline float MeasureDistance(const Wing& first, const Wing& second)
+{
+    return std::hypot(first.along - second.along, first.across + second.across);
+}
+
 } // namespace orvan::physics::solver

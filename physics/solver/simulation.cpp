@@ -162,6 +162,9 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
     using Clock = std::chrono::steady_clock;
     const auto start = Clock::now();
     FindBodies(contacts, positions, bodies);
+    for (const ClothState* const cloth : cloths_)
+        for (int vertex = 0; vertex < cloth->GetVerticesNum() && !cloth->collides; ++vertex)
+            contacts[cloth->first + vertex].bodiesNum = 0;
     const bool hasOthers = cloths_.size() > 1 || parameters.selfCollision;
     if (hasOthers)
         FindCloths(contacts, positions, cloths_, parameters.selfCollision, grid_);

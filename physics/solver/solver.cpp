@@ -66,7 +66,8 @@ std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
             continue;
         const auto heaviest =
             std::ranges::max_element(weights, {}, [](float weight) { return std::abs(weight); });
-        nearest = RayHit{(&triangle.x)[heaviest - weights], distance};
+        nearest = RayHit{(&triangle.x)[heaviest - weights], static_cast<int>(&triangle - triangles.data()),
+                         distance};
     }
     return nearest;
 }
@@ -107,6 +108,10 @@ public:
 
     void Stop() override { remaining_ = 0; }
 
+    void EnableCollisions(bool areOn) override { collides_ = areOn; }
+
+    bool Collides() const { return collides_; }
+
     void Move(std::span<const Vector3> positions, float seconds) override
     {
         CheckCount(positions.size(), GetVerticesNum());
@@ -119,6 +124,13 @@ public:
             positions_ = target_;
             isPutElsewhere_ = true;
         }
+    }
+
+    void Put(std::span<const Vector3> positions) override
+    {
+        Move(positions, 0);
+        isPutElsewhere_ = false;
+        Rest();
     }
 
     /// Goes on by a short time. Returns whether the body has jumped, and would tear up what it wears.
@@ -170,6 +182,7 @@ private:
     std::vector<Vector3> target_;
     float remaining_ = 0;
     bool isPutElsewhere_ = false;
+    bool collides_ = true;
     BodySurface surface_;
 };
 
@@ -217,6 +230,10 @@ public:
     {
         std::fill_n(simulation_.velocities.begin() + state_.first, GetVerticesNum(), Lanes{});
     }
+
+    void EnableCollisions(bool areOn) override { state_.collides = areOn; }
+
+    void EnableSelfCollisions(bool areOn) override { state_.collidesWithItself = areOn; }
 
     void SetMaterials(std::span<const Material> materials) override
     {
@@ -488,7 +505,8 @@ private:
                 simulation_.Follow(body->GetSurface());
                 body->Rest();
             }
-            surfaces.push_back(&body->GetSurface());
+            if (body->Collides())
+                surfaces.push_back(&body->GetSurface());
         }
         for (const auto& cloth : cloths_)
             cloth->Prepare(seconds);

@@ -25,6 +25,7 @@ struct RayHit
 {
     /// The corner of the triangle hit that is next to the ray.
     int vertex;
+    int triangle;
     /// In lengths of the ray's direction.
     float distance;
 };
@@ -49,6 +50,9 @@ public:
 
     /// Takes away all speed. A body stays where it is.
     virtual void Stop() = 0;
+
+    /// Whether it meets other shapes. At first it does.
+    virtual void EnableCollisions(bool areOn) = 0;
 };
 
 /// Something solid that moves as it is told and that cloth can't enter.
@@ -61,6 +65,9 @@ public:
     /// Moves every vertex in a straight line, to arrive after this time of steps. 0 puts it there at once,
     /// without a push for the cloth that is on it.
     virtual void Move(std::span<const Vector3> positions, float seconds) = 0;
+
+    /// Puts it there at once, and doesn't take along what it wears.
+    virtual void Put(std::span<const Vector3> positions) = 0;
 };
 
 /// What a cloth is made of at a vertex. The defaults are cotton.
@@ -128,6 +135,9 @@ public:
     virtual void SetSnaps(const Body& body, std::span<const Snap> snaps) = 0;
     /// Holds the two vertices of each pair together, as a closed button does.
     virtual void SetFasteners(std::span<const Edge> pairs) = 0;
+
+    /// Whether the cloth meets itself, if the parameters let cloth do so.
+    virtual void EnableSelfCollisions(bool areOn) = 0;
 
     /// Puts the cloth there, at rest.
     virtual void SetPositions(std::span<const Vector3> positions) = 0;

@@ -90,17 +90,17 @@ std::size_t CountFastened(const TagTree& zipper, std::size_t elementsNum)
     return std::min(static_cast<std::size_t>(fastened), elementsNum);
 }
 
-std::vector<Edge> FindFastenedPairs(const TagTree& garment)
+std::vector<Fastener> FindFasteners(const TagTree& garment)
 {
-    std::vector<Edge> pairs;
+    std::vector<Fastener> fasteners;
     const auto join = [&](const TagTree& set, std::span<const int> first, std::span<const int> second)
     {
         const auto* const states = TryFetch(set, kFastenersStates);
-        const std::size_t count = std::min({states ? states->size() : 0, first.size(), second.size()});
-        for (std::size_t element = 0; element < count; ++element)
+        for (std::size_t element = 0; states && element < states->size(); ++element)
         {
-            if ((*states)[element])
-                pairs.push_back({first[element], second[element]});
+            const bool hasTwo = element < first.size() && element < second.size();
+            fasteners.push_back(
+                {hasTwo ? Edge{first[element], second[element]} : Edge{-1, -1}, (*states)[element] != 0});
         }
     };
 
@@ -110,8 +110,8 @@ std::vector<Edge> FindFastenedPairs(const TagTree& garment)
     {
         const TagTree& points = FindOr(button, "Points");
         const bool hasTwo = points.Size() >= 2;
-        firstPoints.push_back(hasTwo ? MapPoint(garment, points.at(0).tree) : 0);
-        secondPoints.push_back(hasTwo ? MapPoint(garment, points.at(1).tree) : 0);
+        firstPoints.push_back(hasTwo ? MapPoint(garment, points.at(0).tree) : -1);
+        secondPoints.push_back(hasTwo ? MapPoint(garment, points.at(1).tree) : -1);
     }
     join(FindOr(garment, kButtonSets), firstPoints, secondPoints);
 
@@ -121,8 +121,20 @@ std::vector<Edge> FindFastenedPairs(const TagTree& garment)
         const TagTree& paths = FindOr(zipper, "Paths");
         if (paths.Size() >= 2)
             join(set, MapPath(garment, paths.at(0).tree), MapPath(garment, paths.at(1).tree));
+        else
+            join(set, {}, {});
     }
-    std::erase_if(pairs, [](const Edge& pair) { return pair.x == pair.y; });
+    return fasteners;
+}
+
+std::vector<Edge> FindFastenedPairs(const TagTree& garment)
+{
+    std::vector<Edge> pairs;
+    for (const auto& [vertices, isClosed] : FindFasteners(garment))
+    {
+        if (isClosed && vertices.x != vertices.y)
+            pairs.push_back(vertices);
+    }
     return pairs;
 }
 

@@ -1,10 +1,10 @@
 #include "samples/physics/advance.hpp"
 
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/speeds.hpp"
 #include "physics/engine/vector_tree.hpp"
 
 #include <functional>
-#include <numeric>
 
 namespace orvan::simulator
 {
@@ -14,16 +14,6 @@ using physics::MakeVectorTree;
 
 namespace
 {
-
-/// The mean of the greatest fiftieth of some speeds, or 0 for none.
-float MeanOfGreatest(std::vector<float> speeds)
-{
-    const std::size_t count = (speeds.size() + 49) / 50;
-    std::ranges::nth_element(speeds, speeds.begin() + static_cast<std::ptrdiff_t>(count), std::greater());
-    const float sum =
-        std::accumulate(speeds.begin(), speeds.begin() + static_cast<std::ptrdiff_t>(count), 0.0f);
-    return count > 0 ? sum / static_cast<float>(count) : 0;
-}
 
 Vector3 Mean(std::span<const Vector3> vectors)
 {
@@ -120,7 +110,7 @@ TagTree Advance::Measure() const
         std::vector<float> values;
         for (const Vector3& velocity : Collect(layers, &solver::Shape::GetVelocities))
             values.push_back(std::max(Length(velocity) - limit, 0.0f));
-        return number(MeanOfGreatest(std::move(values)));
+        return number(values.empty() ? 0 : physics::MeanOfGreatest(std::move(values)));
     };
     const std::pair<const char*, std::function<TagTree()>> measures[] = {
         {"AdvanceDuration", [&] { return duration(Clock::now() - start_); }},

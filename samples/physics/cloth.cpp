@@ -1,8 +1,7 @@
-#include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/blur.hpp"
-#include "physics/common/cloth_properties.hpp"
-#include "physics/common/material_properties.hpp"
+#include "physics/common/garment_cloth.hpp"
+#include "physics/engine/ray.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "physics/tailor/fasteners.hpp"
 #include "runtime/model/data/object.hpp"
@@ -16,7 +15,6 @@ namespace orvan::simulator
 
 namespace geometry = numeric::geometry;
 namespace solver = physics::solver;
-using geometry::IsInside;
 using geometry::kPositions;
 using numeric::Edge;
 using numeric::Matrix34;
@@ -26,72 +24,6 @@ using physics::ReadVectorTree;
 
 namespace
 {
-
-/// The numbers that vertices of a garment have in the solver: those that are welded together share one.
-class Numbers
-{
-public:
-    explicit Numbers(const TagTree& garment) : numbers_(Fetch(garment, kPositions).size())
-    {
-        std::iota(numbers_.begin(), numbers_.end(), 0);
-        if (const auto* const weldings = TryFetch(garment, geometry::kWeldingMapping))
-        {
-            for (std::size_t vertex = 0; vertex < std::min(weldings->size(), numbers_.size()); ++vertex)
-            {
-                if (IsInside((*weldings)[vertex], numbers_.size()))
-                    numbers_[vertex] = (*weldings)[vertex];
-            }
-        }
-        vertices_ = numbers_;
-        std::ranges::sort(vertices_);
-        vertices_.erase(std::unique(vertices_.begin(), vertices_.end()), vertices_.end());
-        for (int& number : numbers_)
-            number = static_cast<int>(std::ranges::lower_bound(vertices_, number) - vertices_.begin());
-    }
-
-    /// -1 for a vertex that isn't there.
-    int operator()(int vertex) const { return IsInside(vertex, numbers_.size()) ? numbers_[vertex] : -1; }
-
-    /// That of the "Particle" that a command is about.
-    int Of(const TagTree& command) const
-    {
-        const auto particle = Fetch<unsigned>(command, "Particle");
-        rt::bits::CheckIndex(particle, numbers_.size());
-        return numbers_[particle];
-    }
-
-    /// One vertex for each number.
-    std::span<const int> Vertices() const { return vertices_; }
-
-    /// Of all vertices.
-    std::span<const int> All() const { return numbers_; }
-
-private:
-    std::vector<int> numbers_;
-    std::vector<int> vertices_;
-};
-
-/// Usual cloth in documents is usual cloth for the solver, and what differs from it does so by the same
-/// factor.
-solver::Material MakeMaterial(const MaterialProperties& properties)
-{
-    constexpr MaterialProperties usual;
-    constexpr solver::Material material;
-    const auto scale = [&](float value, float MaterialProperties::*property)
-    { return value * std::max(properties.*property / usual.*property, 0.0f); };
-    return {
-        .inverseMass = scale(material.inverseMass, &MaterialProperties::inverseMass),
-        .stretchStiffness = properties.stretchStiffness,
-        .bendingStiffness = properties.bendingStiffness,
-        .thickness = std::max(properties.thickness, 0.0f),
-        .dynamicFriction = scale(scale(material.dynamicFriction, &MaterialProperties::frictionDynamic),
-                                 &MaterialProperties::frictionDynamicAmplify),
-        .staticFriction = scale(scale(material.staticFriction, &MaterialProperties::frictionStatic),
-                                &MaterialProperties::frictionStaticAmplify),
-        .airFriction = scale(material.airFriction, &MaterialProperties::spaceFriction),
-        .damping = scale(material.damping, &MaterialProperties::damping),
-    };
-}
 
 /// Brings the parts of a garment up to date. They are known by their positions, as not all have tags.
 void CombineParts(TagTree& garment, const TagTree& update, const rt::bits::ttree::Path& path)
@@ -120,28 +52,28 @@ std::optional<std::vector<int>> ReadOrdinals(const TagTree& content, const char*
     return positions;
 }
 
-class Cloth : public Body, private physics::ClothPropertiesTarget
+class Cloth : public Body
 {
 public:
     Cloth(World& world, const Body* wearer, const TagTree& garment)
         : world_(world),
           wearer_(wearer),
           garment_(garment),
-          numbers_(garment),
-          materials_(numbers_.Vertices().size()),
+          vertices_(garment),
+          materials_(vertices_),
           layer_(world.layers.size()),
           blur_(physics::CreateBlurAlgorithm(world.objects))
     {
         std::vector<Triangle> triangles;
-        for (const auto& [a, b, c] : Fetch(garment_, geometry::kTriangles))
-            triangles.push_back({numbers_(a), numbers_(b), numbers_(c)});
-        cloth_ = &world_.solver->AddCloth(Gather(Fetch(garment_, kPositions)), triangles);
+        for (const Triangle& triangle : Fetch(garment_, geometry::kTriangles))
+            triangles.push_back(vertices_(triangle));
+        cloth_ = &world_.solver->AddCloth(vertices_.Gather<Vector3>(Fetch(garment_, kPositions)), triangles);
         world_.layers.push_back({cloth_});
         if (const auto* const lengths = TryFetch(garment_, geometry::kEdgesLengths))
             cloth_->SetEdgeLengths(*lengths);
         SetPleats();
         SetFasteners();
-        PassClothProperties(*this, garment_, {}, true);
+        PassClothProperties(materials_, garment_, {}, true);
         SetMaterials();
     }
 
@@ -151,7 +83,7 @@ public:
     {
         auto hit = cloth_->CastRay(origin, direction);
         if (hit)
-            hit->vertex = numbers_.Vertices()[hit->vertex];
+            hit->vertex = vertices_.GetSources()[hit->vertex];
         return hit;
     }
 
@@ -173,35 +105,35 @@ public:
         const TagTree& filter = FindOr(request, "MeshFilter");
         const bool withTensions = Find(filter, geometry::kTensions);
         const bool withPressures = Find(filter, geometry::kPressures);
-        const std::size_t count = numbers_.All().size();
+        const std::size_t count = vertices_.GetNumbers().size();
         TagTree report;
         if (!withTensions && !withPressures && !region.bytes.empty())
         {
             const std::span shared(reinterpret_cast<Vector3*>(region.bytes.data()), count);
             const std::lock_guard lock(world_.inputMutex);
-            if (numbers_.Vertices().size() == count)
+            if (vertices_.GetSources().size() == count)
                 cloth_->GetPositions(shared); // nothing is welded
             else
-                Scatter<Vector3>(GetPositions(), shared);
+                vertices_.Scatter<Vector3>(GetPositions(), shared);
             return report;
         }
 
         // With a mesh, the module doesn't look at the region.
         const std::vector<Vector3> positions = GetPositions();
         TagTree& mesh = Merge(report, "Mesh");
-        Scatter<Vector3>(positions, FetchResized(mesh, kPositions, count));
+        vertices_.Scatter<Vector3>(positions, FetchResized(mesh, kPositions, count));
         std::vector<float> values(positions.size());
         if (withTensions)
         {
             cloth_->GetTensions(values);
-            Scatter<float>(values, FetchResized(mesh, geometry::kTensions, count));
+            vertices_.Scatter<float>(values, FetchResized(mesh, geometry::kTensions, count));
             if (Find(request, "BlurTensions"))
                 Blur(Fetch(mesh, geometry::kTensions));
         }
         if (withPressures)
         {
             cloth_->GetPressures(values);
-            Scatter<float>(values, FetchResized(mesh, geometry::kPressures, count));
+            vertices_.Scatter<float>(values, FetchResized(mesh, geometry::kPressures, count));
             if (Find(request, "BlurPressures"))
                 Blur(Fetch(mesh, geometry::kPressures));
         }
@@ -213,19 +145,20 @@ private:
 
     void MoveParticle(const TagTree& content)
     {
-        cloth_->MoveVertex(numbers_.Of(content), ReadVectorTree(Resolve(content, "Displacement")));
+        cloth_->MoveVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Displacement")));
     }
 
     void PullParticle(const TagTree& content)
     {
-        cloth_->PushVertex(numbers_.Of(content), ReadVectorTree(Resolve(content, "Force")));
+        cloth_->PushVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Force")));
     }
 
     void Transform(const TagTree& content)
     {
         const auto& transformation = Fetch<const Matrix34&>(content, "Transformations");
-        std::vector<Vector3> positions =
-            Find(content, "Relative") ? GetPositions() : Gather(Fetch(garment_, kPositions));
+        std::vector<Vector3> positions = Find(content, "Relative")
+                                             ? GetPositions()
+                                             : vertices_.Gather<Vector3>(Fetch(garment_, kPositions));
         for (Vector3& position : positions)
             position = TransformPoint(transformation, position);
         cloth_->SetPositions(positions);
@@ -258,7 +191,7 @@ private:
             blur_->Reset();
         }
         if (const auto* const positions = TryFetch(mesh, kPositions))
-            cloth_->SetPositions(Gather(*positions));
+            cloth_->SetPositions(vertices_.Gather<Vector3>(*positions));
         Replace(mesh, {geometry::kEdgesLengths});
         if (Replace(mesh, {geometry::kPleatSets}))
             SetPleats();
@@ -268,10 +201,10 @@ private:
 
     void SetProperties(const TagTree& content)
     {
-        materials_.assign(materials_.size(), {});
-        std::vector<int> all(materials_.size());
+        std::ranges::fill(materials_.materials, MaterialProperties());
+        std::vector<int> all(materials_.materials.size());
         std::iota(all.begin(), all.end(), 0);
-        ChangeMaterials(materials_, all, Resolve(content, "Properties"));
+        ChangeMaterials(materials_.materials, all, Resolve(content, "Properties"));
         SetMaterials();
     }
 
@@ -289,7 +222,8 @@ private:
         const auto components = read("Components", geometry::kComponents);
         const auto domains = read("Domains", geometry::kPhysicsDomains);
         const auto regions = read("Regions", geometry::kPhysicsRegions);
-        PassClothProperties(*this, garment_, {components, domains, regions}, Find(content, "Overridden"));
+        PassClothProperties(materials_, garment_, {components, domains, regions},
+                            Find(content, "Overridden"));
         SetMaterials();
     }
 
@@ -298,7 +232,7 @@ private:
         grabPoint_.reset();
         if (!Find(content, "Particle"))
             return cloth_->ReleaseGrip();
-        gripped_ = numbers_.Of(content);
+        gripped_ = FetchParticle(content);
         const auto profile = Fetch<const_string>(content, "Profile");
         const TagTree& settings =
             FindOr(Fetch<TagTree>(world_.objects), Tag("Physics") / "Rir" / "Grip" / profile);
@@ -312,87 +246,44 @@ private:
         if (const TagTree* const position = Find(content, "Position"))
             return cloth_->MoveGrip(ReadVectorTree(*position));
         const TagTree& pointer = Resolve(content, "Pointer");
-        const Vector3 origin = ReadVectorTree(FindOr(pointer, "Origin"));
-        const Vector3 direction = ReadVectorTree(FindOr(pointer, "Direction"));
         if (Find(content, "Setup"))
             grabPoint_ = GetPositions()[gripped_];
         else if (!grabPoint_)
             return;
-
-        // The point on the ray that is as far away as the one held before.
-        const float square = Dot(direction, direction);
-        const float distance = square > 1e-7f ? Dot(direction, *grabPoint_ - origin) / square : 0;
-        if (!(distance >= 0))
+        const auto place = physics::MeetPlane({.origin = ReadVectorTree(FindOr(pointer, "Origin")),
+                                               .direction = ReadVectorTree(FindOr(pointer, "Direction"))},
+                                              *grabPoint_);
+        if (!place)
             return;
-        grabPoint_ = origin + direction * distance;
+        grabPoint_ = place;
         if (!Find(content, "Setup"))
             cloth_->MoveGrip(*grabPoint_);
     }
 
-    void SetupLayeredSnapping(std::span<const Vector3> barycentrics, std::span<const float> heights,
-                              std::span<const int> triangles) override
-    {
-        places_.clear();
-        const std::size_t count = std::min({barycentrics.size(), heights.size(), triangles.size()});
-        for (int number = 0; const int vertex : numbers_.Vertices())
-        {
-            if (IsInside(vertex, count) && triangles[vertex] >= 0)
-                places_.push_back({.vertex = number,
-                                   .triangle = triangles[vertex],
-                                   .weights = barycentrics[vertex],
-                                   .height = heights[vertex],
-                                   .strength = 0,
-                                   .distance = 0});
-            ++number;
-        }
-    }
-
-    void SetVerticesProperties(std::span<const int> vertices, const TagTree& properties, bool) override
-    {
-        std::vector<int> numbers(vertices.size());
-        std::ranges::transform(vertices, numbers.begin(), std::cref(numbers_));
-        ChangeMaterials(materials_, numbers, properties);
-    }
-
-    void SetConnectionsStiffness(std::span<const Edge>, std::span<const float>) override
-    {
-        // They are where more than two triangles meet, and the solver has no bonds there.
-    }
-
     void SetMaterials()
     {
-        std::vector<solver::Material> materials(materials_.size());
-        std::ranges::transform(materials_, materials.begin(), MakeMaterial);
+        std::vector<solver::Material> materials(materials_.materials.size());
+        std::ranges::transform(materials_.materials, materials.begin(), physics::MakeSolverMaterial);
         cloth_->SetMaterials(materials);
         if (!wearer_)
             return;
         std::vector<solver::Snap> snaps;
-        for (solver::Snap snap : places_)
+        for (const solver::Snap& place : materials_.places)
         {
-            const MaterialProperties& material = materials_[snap.vertex];
-            snap.strength = std::clamp(material.snappingCoefficient, 0.0f, 1.0f);
-            snap.distance = std::max(material.snappingDistance, 0.0f);
-            const bool isHeld = snap.strength > 0.01f || snap.distance < 999;
-            if (isHeld && std::abs(snap.height) <= material.snappingHeight)
-                snaps.push_back(snap);
+            const MaterialProperties& material = materials_.materials[place.vertex];
+            if (IsHeld(material) && materials_.IsInRange(place))
+                snaps.push_back(MakeSnap(place, material));
         }
         cloth_->SetSnaps(dynamic_cast<const solver::Body&>(wearer_->GetShape()), snaps);
     }
 
     void SetPleats()
     {
-        std::vector<solver::Pleat> pleats;
-        for (const auto& [tag, set] : FindOr(garment_, geometry::kPleatSets))
+        std::vector<solver::Pleat> pleats = physics::ReadPleats(garment_);
+        for (auto& [start, end, firstApex, secondApex, angle] : pleats)
         {
-            const auto* const angles = TryFetch(set, geometry::kPleatsAngles);
-            const auto* const shapes = TryFetch<Array<numeric::sda::Vector<4, int>>>(set, "Shapes");
-            for (std::size_t hinge = 0; angles && shapes && hinge < std::min(angles->size(), shapes->size());
-                 ++hinge)
-            {
-                const auto& [start, end, firstApex, secondApex] = (*shapes)[hinge];
-                pleats.push_back({numbers_(start), numbers_(end), numbers_(firstApex), numbers_(secondApex),
-                                  (*angles)[hinge]});
-            }
+            for (int* const vertex : {&start, &end, &firstApex, &secondApex})
+                *vertex = vertices_(*vertex);
         }
         cloth_->SetPleats(pleats);
     }
@@ -401,7 +292,7 @@ private:
     {
         std::vector<Edge> pairs = physics::FindFastenedPairs(garment_);
         for (Edge& pair : pairs)
-            pair = {numbers_(pair.x), numbers_(pair.y)};
+            pair = vertices_(pair);
         cloth_->SetFasteners(pairs);
     }
 
@@ -428,36 +319,25 @@ private:
 
     std::vector<Vector3> GetPositions() const
     {
-        std::vector<Vector3> positions(materials_.size());
+        std::vector<Vector3> positions(cloth_->GetVerticesNum());
         cloth_->GetPositions(positions);
         return positions;
     }
 
-    /// The solver's vertices out of those of the document.
-    std::vector<Vector3> Gather(std::span<const Vector3> positions) const
+    /// The number of the "Particle" that a command is about.
+    int FetchParticle(const TagTree& command) const
     {
-        geometry::CheckLength(positions.size(), numbers_.All().size());
-        std::vector<Vector3> gathered;
-        for (const int vertex : numbers_.Vertices())
-            gathered.push_back(positions[vertex]);
-        return gathered;
-    }
-
-    /// All vertices of the document out of the solver's.
-    template <typename T>
-    void Scatter(std::span<const T> values, std::span<T> all) const
-    {
-        std::ranges::transform(numbers_.All(), all.begin(), [&](int number) { return values[number]; });
+        const auto particle = Fetch<unsigned>(command, "Particle");
+        rt::bits::CheckIndex(particle, vertices_.GetNumbers().size());
+        return vertices_.GetNumbers()[particle];
     }
 
     World& world_;
     const Body* const wearer_;
     TagTree garment_;
-    const Numbers numbers_;
+    const physics::SewnVertices vertices_;
     solver::Cloth* cloth_;
-    std::vector<MaterialProperties> materials_;
-    /// Where each vertex belongs on the wearer, if it is held.
-    std::vector<solver::Snap> places_;
+    physics::GarmentMaterials materials_;
     const std::size_t layer_;
     const std::unique_ptr<physics::BlurAlgorithm> blur_;
     int gripped_ = 0;

@@ -69,6 +69,9 @@ public:
         CreateEngine("Backend=Remote");
     }
 
+    /// Simulates in this process, without messages.
+    void Simulate() { CreateEngine("Backend=RIR"); }
+
     template <typename Condition>
     bool RunUntil(const Condition& condition)
     {

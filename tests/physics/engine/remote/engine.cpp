@@ -67,7 +67,8 @@ TEST(CreateEngine, ChoosesTheBackendByItsExactName)
         EXPECT_EQ(FailureOf<rt::diag::ValueError>([&] { CreateEngine(objects, configuration); }),
                   std::string("invalid backend name: ") + name);
     }
-    EXPECT_THROW(CreateEngine(objects, {}), rt::diag::NotImplementedError);
+    EXPECT_FALSE(CreateEngine(objects, {})->IsRemote());
+    EXPECT_FALSE(CreateEngine(objects, Tree("Backend=RIR"))->IsRemote());
 }
 
 TEST_F(RemoteSceneTest, IsThereWhenItsBodiesAre)

@@ -1,0 +1,132 @@
+#include "physics/common/rir/connections.hpp"
+
+#include "physics/common/garment_cloth.hpp"
+#include "physics/solver/sides.hpp"
+
+#include <map>
+
+namespace orvan::physics::rir
+{
+
+using numeric::Edge;
+using numeric::geometry::IsInside;
+using solver::Side;
+
+namespace
+{
+
+float MeanStiffness(const Material& material, const Edge& vertices, float MaterialProperties::*stiffness)
+{
+    return (material.materials[vertices.x].*stiffness + material.materials[vertices.y].*stiffness) / 2;
+}
+
+Connection MakeConnection(const Edge& vertices, float stiffness, float length, unsigned kind)
+{
+    return {static_cast<unsigned>(vertices.x), static_cast<unsigned>(vertices.y), stiffness, length, kind};
+}
+
+int GetCorner(const Triangle& triangle, int corner)
+{
+    return (&triangle.x)[corner % 3];
+}
+
+solver::Wing GetWing(const Material& material, std::span<const Triangle> triangles, const Side& side)
+{
+    const auto lengthOf = [&](int corner) { return material.lengths[3 * side.triangle + corner % 3]; };
+    float fromEnd = lengthOf(side.corner + 1);
+    float fromStart = lengthOf(side.corner + 2);
+    if (GetCorner(triangles[side.triangle], side.corner) != side.edge.x)
+        std::swap(fromStart, fromEnd);
+    return solver::MeasureWing(lengthOf(side.corner), fromStart, fromEnd);
+}
+
+} // namespace
+
+Connections FindConnections(const Material& material)
+{
+    const std::size_t verticesNum = material.positions.size();
+    Connections result;
+    result.sides.assign(3 * material.triangles.size(), -1);
+    solver::ForEachEdge(
+        material.triangles,
+        [&](std::span<const Side> sides)
+        {
+            const Edge edge = sides.front().edge;
+            if (edge.x == edge.y || !IsInside(edge.x, verticesNum) || !IsInside(edge.y, verticesNum))
+                return;
+            float length = 0;
+            for (const Side& side : sides)
+            {
+                result.sides[3 * side.triangle + side.corner] = static_cast<int>(result.all.size());
+                length += material.lengths[3 * side.triangle + side.corner];
+            }
+            result.all.push_back(
+                MakeConnection(edge, MeanStiffness(material, edge, &MaterialProperties::stretchStiffness),
+                               length / static_cast<float>(sides.size()), Connection::kStretch));
+        });
+
+    const SewnVertices vertices(verticesNum, material.weldings);
+    std::vector<Triangle> sewn;
+    sewn.reserve(material.triangles.size());
+    for (const Triangle& triangle : material.triangles)
+        sewn.push_back(vertices(triangle));
+    solver::ForEachEdge(
+        sewn,
+        [&](std::span<const Side> sides)
+        {
+            if (sides.size() != 2 || sides.front().edge.x == sides.front().edge.y)
+                return;
+            const Edge apexes = {GetCorner(material.triangles[sides[0].triangle], sides[0].corner + 2),
+                                 GetCorner(material.triangles[sides[1].triangle], sides[1].corner + 2)};
+            if (!IsInside(apexes.x, verticesNum) || !IsInside(apexes.y, verticesNum) || apexes.x == apexes.y)
+                return;
+            const float length =
+                solver::MeasureDistance(GetWing(material, sewn, sides[0]), GetWing(material, sewn, sides[1]));
+            result.all.push_back(
+                MakeConnection(apexes, MeanStiffness(material, apexes, &MaterialProperties::bendingStiffness),
+                               length, Connection::kBending));
+        });
+    return result;
+}
+
+void TakeStiffness(Material& material, std::span<const Connection> former,
+                   std::span<const Connection> changed, unsigned firstVertex)
+{
+    for (const auto& [kind, stiffness] :
+         {std::pair(Connection::kStretch, &MaterialProperties::stretchStiffness),
+          std::pair(Connection::kBending, &MaterialProperties::bendingStiffness)})
+    {
+        std::map<float, std::vector<const Connection*>> byValue;
+        for (std::size_t index = 0; index < changed.size(); ++index)
+        {
+            if (changed[index].kind == kind && changed[index].stiffness != former[index].stiffness)
+                byValue[changed[index].stiffness].push_back(&changed[index]);
+        }
+        std::vector<const std::vector<const Connection*>*> groups;
+        for (const auto& [value, group] : byValue)
+            groups.push_back(&group);
+        std::ranges::stable_sort(groups, std::ranges::greater(),
+                                 [](const auto* group) { return group->size(); });
+        for (const auto* const group : groups)
+            for (const Connection* const connection : *group)
+                for (const unsigned vertex : {connection->vertexA, connection->vertexB})
+                    material.materials[vertex - firstVertex].*stiffness = connection->stiffness;
+    }
+}
+
+void TakeLengths(Material& material, std::span<Connection> connections, std::span<const int> sides)
+{
+    for (std::size_t side = 0; side < sides.size(); ++side)
+    {
+        if (sides[side] >= 0 && connections[sides[side]].length >= 0)
+            material.lengths[side] = connections[sides[side]].length;
+    }
+    const Connections computed = FindConnections(material);
+    for (std::size_t index = 0; index < connections.size(); ++index)
+    {
+        if (!(connections[index].length >= 0))
+            connections[index].length = computed.all[index].length;
+    }
+}
+
+} // namespace orvan::physics::rir

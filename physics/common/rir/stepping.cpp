@@ -1,0 +1,193 @@
+// Steps, and what they result in.
+
+#include "physics/common/rir/kernel_impl.hpp"
+
+namespace orvan::physics
+{
+
+void RirKernelImpl::Prepare()
+{
+    Check(simulator_->QV_Verify(), "QV_Verify");
+    log::Write(logger_, log::Severity::Info, "Simulation verified.");
+    DumpAt("Verify", "{}-verify");
+    Check(simulator_->QV_Prepare(0), "QV_Prepare");
+    log::Write(logger_, log::Severity::Info, "Simulation prepared.");
+    DumpAt("Prepare", "{}-prepare");
+    tensionFactors_ = Array<float>(simulator_->GetVerticesNum(), 1);
+    bodyData_.Prepare();
+}
+
+void RirKernelImpl::Simulate()
+{
+    bodyData_.Commit();
+    if (IsSuspended())
+        return;
+    Check(simulator_->QV_EnableSkinning(isSkinningRequested_), "QV_EnableSkinning");
+    Check(simulator_->QV_EnableSnapping(isSnappingOn_ && bodyData_.IsSnappingActive()), "QV_EnableSnapping");
+    for (auto morph = morphs_.begin(); morph != morphs_.end();)
+    {
+        if (0.5f * timeStep_ > morph->second)
+        {
+            SetVelocities(morph->first);
+            morph = morphs_.erase(morph);
+            continue;
+        }
+        ResetSuspension();
+        ++morph;
+    }
+    Check(simulator_->QV_Simulate(), "QV_Simulate");
+    for (auto& [material, seconds] : morphs_)
+        seconds -= timeStep_;
+    MarkStale();
+    isSkinningRequested_ = false;
+    quietTime_ += timeStep_;
+}
+
+void RirKernelImpl::MarkStale()
+{
+    positions_.MarkStale();
+    tensions_.MarkStale();
+    blurredTensions_.MarkStale();
+    pressures_.MarkStale();
+    blurredPressures_.MarkStale();
+    velocities_.MarkStale();
+    velocitiesOverLimit_.MarkStale();
+}
+
+bool RirKernelImpl::IsSuspended()
+{
+    Vector3 wind = {};
+    float drag = 0;
+    float lift = 0;
+    Check(simulator_->QV_GetWind(wind, drag, lift), "QV_GetWind");
+    const float squaredSpeed = Dot(wind, wind);
+    const auto isThere = [](float value) { return value < 0 || value > 0; }; // and a number
+    if (isSkinningRequested_ || (isThere(squaredSpeed) && (isThere(drag) || isThere(lift))))
+        ResetSuspension();
+    return suspensionTimeLimit_ >= timeStep_ && quietTime_ > suspensionTimeLimit_;
+}
+
+void RirKernelImpl::ResetSuspension()
+{
+    quietTime_ = 0;
+    // Something has been moved or pushed.
+    positions_.MarkStale();
+    velocities_.MarkStale();
+    velocitiesOverLimit_.MarkStale();
+}
+
+void RirKernelImpl::Synchronize()
+{
+    Check(simulator_->CUDA_StreamSynchronize(), "CUDA_StreamSynchronize");
+}
+
+std::span<const Vector3> RirKernelImpl::GetVerticesTotal()
+{
+    if (hardwareType_ == kGpuSimulator && simulator_->GetStepsNum() != 0)
+    {
+        Synchronize();
+        return simulator_->GetMappedVertices();
+    }
+    return positions_.Get(simulator_->GetVerticesNum(), [&](std::span<Vector3> positions)
+                          { Check(simulator_->QV_GetVerticesTotal(positions), "QV_GetVerticesTotal"); });
+}
+
+std::span<const float> RirKernelImpl::GetVerticesTensions(bool isBlurred)
+{
+    const auto tensions = tensions_.Get(
+        simulator_->GetVerticesNum(),
+        [&](std::span<float> values)
+        {
+            Check(simulator_->QV_GetVerticesTensionAvg(values), "QV_GetVerticesTensionAvg");
+            for (std::size_t vertex = 0; vertex < std::min(values.size(), tensionFactors_.size()); ++vertex)
+                values[vertex] *= tensionFactors_[vertex];
+        });
+    return isBlurred ? Blur(blurredTensions_, tensions) : tensions;
+}
+
+std::span<const float> RirKernelImpl::GetVerticesPressures(bool isBlurred)
+{
+    const auto pressures = pressures_.Get(
+        simulator_->GetVerticesNum(), [&](std::span<float> values)
+        { Check(simulator_->QV_GetVerticesPressuresAvg(values), "QV_GetVerticesPressuresAvg"); });
+    return isBlurred ? Blur(blurredPressures_, pressures) : pressures;
+}
+
+std::span<const float> RirKernelImpl::Blur(ReadBack<float>& blurred, std::span<const float> values)
+{
+    if (heatmapBlurIterations_ == 0 || !(heatmapBlurDistance_ > 0.1f))
+        return values;
+    return blurred.Get(values.size(),
+                       [&](std::span<float> target)
+                       {
+                           std::ranges::copy(values, target.begin());
+                           BlurTotal(target);
+                       });
+}
+
+void RirKernelImpl::BlurTotal(std::span<float> values)
+{
+    Check(simulator_->QV_BlurVerticesMap(values, heatmapBlurDistance_, heatmapBlurIterations_),
+          "QV_BlurVerticesMap");
+}
+
+std::span<const Vector3> RirKernelImpl::GetVelocitiesOverLimitTotal()
+{
+    return velocitiesOverLimit_.Get(
+        simulator_->GetVerticesNum(), [&](std::span<Vector3> velocities)
+        { Check(simulator_->QV_GetVelocitiesOverLimitTotal(velocities), "QV_GetVelocitiesOverLimitTotal"); });
+}
+
+std::span<const Vector3> RirKernelImpl::GetVelocitiesTotal()
+{
+    return velocities_.Get(simulator_->GetVerticesNum(),
+                           [&](std::span<Vector3> velocities) {
+                               Check(simulator_->QV_GetVelocitiesTotal(velocities), "QV_GetVelocitiesTotal");
+                           });
+}
+
+void RirKernelImpl::SetVelocities(unsigned material)
+{
+    SetVelocities(material, std::vector<Vector3>(simulator_->GetVertices(material).count));
+}
+
+void RirKernelImpl::SetVelocities(unsigned material, std::span<const Vector3> velocities)
+{
+    Check(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
+    velocities_.MarkStale();
+    velocitiesOverLimit_.MarkStale();
+}
+
+void RirKernelImpl::ScaleVerticesMap(unsigned material, std::span<float> values)
+{
+    const auto [first, count] = simulator_->GetVertices(material);
+    for (std::size_t vertex = 0; vertex < std::min<std::size_t>(count, values.size()); ++vertex)
+        values[vertex] *= tensionFactors_[first + vertex];
+}
+
+void RirKernelImpl::BlurVerticesMap(unsigned material, std::span<float> values)
+{
+    const auto [first, count] = simulator_->GetVertices(material);
+    const std::span<float> own = values.first(std::min<std::size_t>(count, values.size()));
+    std::vector<float> total(simulator_->GetVerticesNum(), 1);
+    std::ranges::copy(own, total.begin() + first);
+    BlurTotal(total);
+    std::copy_n(total.begin() + first, own.size(), own.begin());
+}
+
+void RirKernelImpl::Morph(unsigned material, std::span<const Vector3> positions, std::optional<float> seconds)
+{
+    // Whole steps, at the end of which the material is there.
+    const float wanted = seconds && std::isfinite(*seconds) ? *seconds : 0;
+    const float duration = timeStep_ * std::max(1.0f, std::floor(wanted / timeStep_ + 0.5f));
+    const auto [first, count] = simulator_->GetVertices(material);
+    const std::span<const Vector3> present = GetVerticesTotal();
+    std::vector<Vector3> velocities(count);
+    for (std::size_t vertex = 0; vertex < std::min<std::size_t>(count, positions.size()); ++vertex)
+        velocities[vertex] = (positions[vertex] - present[first + vertex]) / duration;
+    SetVelocities(material, velocities);
+    morphs_[material] = duration;
+    ResetSuspension();
+}
+
+} // namespace orvan::physics
