@@ -11,7 +11,10 @@
 #include "Source/Kelvor/services/simulation.hpp"
 #include "Source/Kelvor/system/fundamental_library.hpp"
 #include "Source/Kelvor/system/mesh.hpp"
+#include "Source/Kelvor/system/scripted_component.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
+#include "Source/Kelvor/system/viewport.hpp"
+#include "Source/Kelvor/system/world_object.hpp"
 #include "engine/object/package.hpp"
 
 namespace
@@ -46,8 +49,12 @@ IModuleInterface* InitializeModule()
 
 void orvan::kelvor::RegisterClasses()
 {
-    UKelvorCharacterEntity::StaticClass();
+    AKelvorActor::StaticClass();
+    UKelvorActorComponent::StaticClass();
     UKelvorAdjointMeshComponent::StaticClass();
+    UKelvorAttachedObject::StaticClass();
+    UKelvorCharacterEntity::StaticClass();
+    UKelvorDetachedObject::StaticClass();
     UKelvorDocument::StaticClass();
     UKelvorDocumentReference::StaticClass();
     UKelvorDocumentService::StaticClass();
@@ -55,14 +62,18 @@ void orvan::kelvor::RegisterClasses()
     UKelvorFilesystemWatcher::StaticClass();
     UKelvorFundamentalLibrary::StaticClass();
     UKelvorGarmentEntity::StaticClass();
-    UKelvorMessagingService::StaticClass();
+    UKelvorIdentityScalingRule::StaticClass();
     UKelvorMeshComponent::StaticClass();
+    UKelvorMessagingService::StaticClass();
     UKelvorNumericGeometry::StaticClass();
     UKelvorNumericService::StaticClass();
+    UKelvorSceneComponent::StaticClass();
     UKelvorSimulationEntity::StaticClass();
     UKelvorSimulationService::StaticClass();
     UKelvorSkeletalCharacterEntity::StaticClass();
+    UKelvorSkeletalMeshComponent::StaticClass();
     UKelvorSolidEntity::StaticClass();
     UKelvorTarsk::StaticClass();
     UKelvorTarskBase::StaticClass();
+    UKelvorViewportClient::StaticClass();
 }
