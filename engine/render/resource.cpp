@@ -9,7 +9,7 @@ FRHICommandList& FRHICommandList::GetImmediate()
 void FRHICommandList::BuildAccelerationStructures(FRHIRayTracingGeometry& geometry,
                                                   std::span<const FRayTracingGeometrySegment> segments)
 {
-    geometry.segments.assign(segments.begin(), segments.end());
+    geometry.initializer.Segments.assign(segments.begin(), segments.end());
     ++geometry.builds;
 }
 
@@ -25,6 +25,6 @@ void FRayTracingGeometry::InitRHI(FRHICommandList& commands)
 {
     if (!Initializer.IndexBuffer || Initializer.TotalPrimitiveCount == 0)
         return;
-    RayTracingGeometryRHI = std::make_shared<FRHIRayTracingGeometry>();
+    RayTracingGeometryRHI = std::make_shared<FRHIRayTracingGeometry>(FRHIRayTracingGeometry{Initializer});
     commands.BuildAccelerationStructures(*RayTracingGeometryRHI, Initializer.Segments);
 }

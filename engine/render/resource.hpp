@@ -117,8 +117,8 @@ struct FRayTracingGeometryInitializer
 /// The structure that rays are traced against.
 struct FRHIRayTracingGeometry
 {
-    /// As it was built last.
-    std::vector<FRayTracingGeometrySegment> segments;
+    /// What it was built from last.
+    FRayTracingGeometryInitializer initializer;
     std::uint32_t builds = 0;
 };
 
@@ -151,8 +151,6 @@ public:
 
     /// Does nothing for what is initialised already.
     void InitResource(FRHICommandList& commands);
-
-    bool IsInitialized() const { return isInitialized_; }
 
 protected:
     virtual void InitRHI(FRHICommandList&) {}

@@ -108,12 +108,7 @@ public:
         std::int32_t LightMapCoordinateIndex = -1;
     };
 
-    FLocalVertexFactory(ERHIFeatureLevel featureLevel, const char* debugName)
-        : FVertexFactory(featureLevel), debugName_(debugName)
-    {
-    }
-
-    const char* GetDebugName() const { return debugName_; }
+    using FVertexFactory::FVertexFactory;
 
     void SetData(FDataType data) { data_ = std::move(data); }
 
@@ -122,7 +117,6 @@ public:
     FVertexStreams GetStreams(const FGeometryCacheVertexFactoryUserData*) const override { return data_; }
 
 private:
-    const char* debugName_;
     FDataType data_;
 };
 

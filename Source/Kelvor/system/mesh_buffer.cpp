@@ -16,8 +16,7 @@ FRenderCommand initRayTracing("InitKelvorMeshRayTracingGeometry");
 FRenderCommand addRayTracingBatch("AddKelvorMeshRayTracingGeometryBatch");
 FRenderCommand rebuildRayTracing("RebuildKelvorMeshRayTracingGeometry");
 
-const char* const kDebugName = "KelvorMeshBuffer";
-const FName kRayTracingName = kDebugName;
+const FName kRayTracingName = "KelvorMeshBuffer";
 
 /// A scalar from -1 to 1 as 0 to 254.
 std::uint8_t PackScalar(float scalar)
@@ -61,7 +60,7 @@ Buffer::Buffer(ERHIFeatureLevel featureLevel, EKelvorVertexFactory vertexFactory
     if (IsGeometryCache())
         vertexFactory_ = std::make_shared<FGeometryCacheVertexVertexFactory>(featureLevel);
     else
-        vertexFactory_ = std::make_shared<FLocalVertexFactory>(featureLevel, kDebugName);
+        vertexFactory_ = std::make_shared<FLocalVertexFactory>(featureLevel);
 }
 
 void Buffer::Create(UKelvorNumericGeometry& geometry)

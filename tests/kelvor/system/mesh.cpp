@@ -254,6 +254,24 @@ TEST_P(MeshOfType, PacksAllThatAGeometryHas)
     }
 }
 
+TEST_F(Mesh, LetsShadersReadItsBuffers)
+{
+    CallFunction(component, "SetVertexFactoryType", "local");
+    const auto readData = [&]() -> const FLocalVertexFactory::FDataType&
+    {
+        Create(0, MakeSquare());
+        return dynamic_cast<const FLocalVertexFactory&>(*Draw().at(0).batch.VertexFactory).GetData();
+    };
+    const FLocalVertexFactory::FDataType& data = readData();
+    EXPECT_EQ(data.NumTexCoords, 1);
+    EXPECT_EQ(data.PositionComponentSRV.format, PF_R32_FLOAT);
+    EXPECT_EQ(data.TextureCoordinatesSRV.stride, 8u);
+    EXPECT_EQ(data.TangentsSRV.buffer, data.TangentBasisComponents[0].buffer);
+    GRHI::supportsManualVertexFetch = false;
+    EXPECT_EQ(readData().TangentsSRV.buffer, nullptr);
+    GRHI::supportsManualVertexFetch = true;
+}
+
 TEST_P(MeshOfType, DropsWhatHasNoRoom)
 {
     Geometry* const square = MakeSquare();
@@ -436,7 +454,10 @@ TEST_P(MeshOfType, IsHitByRays)
         ASSERT_EQ(instance.Materials.size(), 2u) << "of sections that begin where their geometry does";
         EXPECT_EQ(instance.Materials[1].SegmentIndex, 1);
         EXPECT_TRUE(instance.Materials[1].CastRayTracedShadow);
-        const auto& segments = instance.Geometry->segments;
+        const FRayTracingGeometryInitializer& initializer = instance.Geometry->initializer;
+        EXPECT_EQ(FName(initializer.DebugName, 0), FName("KelvorMeshBuffer"));
+        EXPECT_EQ(initializer.TotalPrimitiveCount, 3u);
+        const auto& segments = initializer.Segments;
         ASSERT_EQ(segments.size(), 2u);
         EXPECT_EQ(segments[0].NumPrimitives, 2u);
         EXPECT_EQ(segments[1].NumPrimitives, 1u);
