@@ -9,6 +9,7 @@
 
 #include <chrono>
 #include <cmath>
+#include <tuple>
 
 namespace orvan
 {
@@ -55,7 +56,7 @@ void Compare(benchmark::State& state, Reference reference, Operation operation)
     for (auto _ : state)
     {
         const auto start = Clock::now();
-        reference();
+        [[maybe_unused]] const auto kept = reference(); // freeing it takes time, too
         const auto middle = Clock::now();
         operation();
         const auto end = Clock::now();
@@ -86,11 +87,8 @@ void Yield(benchmark::State& state)
         state,
         [&]
         {
-            const TArray<float> copies[] = {geometry.vertices, geometry.normals, geometry.tangents,
-                                            geometry.uv0s};
-            const TArray<std::int32_t> triangles = geometry.triangles;
-            benchmark::DoNotOptimize(copies);
-            benchmark::DoNotOptimize(triangles.data());
+            return std::tuple(geometry.vertices, geometry.normals, geometry.tangents, geometry.uv0s,
+                              geometry.triangles);
         },
         [&] { service->Yield(result, geometries, mesh); });
     if (result != EKelvorResult::then)
@@ -117,6 +115,7 @@ void LineTrace(benchmark::State& state)
             for (const auto& [a, b, c] : view.triangles)
                 sum += view.vertices[a] + view.vertices[b] + view.vertices[c];
             benchmark::DoNotOptimize(sum);
+            return sum;
         },
         [&]
         {

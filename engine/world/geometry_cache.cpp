@@ -30,9 +30,9 @@ const UClass& UGeometryCacheCodecBase::StaticClass()
 void UGeometryCacheCodecBase::Encode(FGeometryCacheMeshData& frame) const
 {
     if (frame.vertexInfo.areIndicesConstant)
-        frame.indices = {};
+        frame.indices = TArray<std::uint32_t>(); // braces alone would keep the memory
     if (frame.vertexInfo.isUV0Constant)
-        frame.textureCoordinates = {};
+        frame.textureCoordinates = TArray<FVector2f>();
 }
 
 const UClass& UGeometryCacheCodecRaw::StaticClass()

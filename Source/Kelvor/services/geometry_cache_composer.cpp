@@ -86,13 +86,17 @@ std::optional<FGeometryCacheMeshData> MakeFrame(const TArray<UKelvorNumericGeome
                                                 std::int32_t firstMaterial, bool cullBackface)
 {
     std::vector<GeometryView> views;
+    std::size_t verticesNum = 0;
+    std::size_t trianglesNum = 0;
     for (const UKelvorNumericGeometry* const geometry : geometries)
     {
         if (!IsLive(geometry) || geometry->triangles.empty())
             continue;
         if (!orvan::kelvor::IsValidGeometry(geometry))
             return std::nullopt;
-        views.emplace_back(*geometry);
+        const GeometryView& view = views.emplace_back(*geometry);
+        verticesNum += view.vertices.size();
+        trianglesNum += view.triangles.size();
     }
 
     FGeometryCacheMeshData frame;
@@ -103,6 +107,7 @@ std::optional<FGeometryCacheMeshData> MakeFrame(const TArray<UKelvorNumericGeome
     info.hasTangentZ = hasAny([](const GeometryView& view) { return view.normals; });
     info.hasUV0 = hasAny([](const GeometryView& view) { return view.uvs[0]; });
 
+    frame.indices.reserve(3 * trianglesNum / (cullBackface ? 2 : 1));
     for (const GeometryView& view : views)
     {
         const auto firstVertex = static_cast<std::uint32_t>(frame.positions.size());
@@ -123,7 +128,10 @@ std::optional<FGeometryCacheMeshData> MakeFrame(const TArray<UKelvorNumericGeome
         // A stream that only others have is filled up.
         const auto append = [&](auto& target, const auto& stream, bool isWanted, const auto& substitute)
         {
-            if (isWanted && stream.empty())
+            if (!isWanted)
+                return;
+            target.reserve(verticesNum);
+            if (stream.empty())
                 target.resize(target.size() + view.vertices.size(), substitute);
             for (const auto& element : stream)
                 target.emplace_back(element);
@@ -184,9 +192,10 @@ std::int32_t UGeometryCacheComposer::AddTrack(FName name, EKelvorGeometryCacheCo
         encoder = MakePart<UGeometryCacheCodecRaw>(*cache_, codecName);
     else if (codec == EKelvorGeometryCacheCodec::v1)
     {
+        constexpr int kTextureCoordinateBits = 16;
         auto* const compressing = MakePart<UGeometryCacheCodecV1>(*cache_, codecName);
         if (compressing)
-            compressing->InitializeEncoder(compressedPositionPrecision, 16);
+            compressing->InitializeEncoder(compressedPositionPrecision, kTextureCoordinateBits);
         encoder = compressing;
     }
     if (!encoder)
@@ -197,8 +206,8 @@ std::int32_t UGeometryCacheComposer::AddTrack(FName name, EKelvorGeometryCacheCo
     if (codec == EKelvorGeometryCacheCodec::v1)
     {
         constexpr std::size_t kFramesNum = 64;
-        FModuleManager::LoadModuleChecked<IModuleInterface>(
-            "MeshUtilities"); // which the editor optimises with
+        // The editor's own stages use it.
+        FModuleManager::LoadModuleChecked<IModuleInterface>("MeshUtilities");
         stages = std::make_unique<FReorderGeometryCachePreprocessor>(std::move(stages), kFramesNum);
     }
     if (calculateMotionVectors)

@@ -97,6 +97,7 @@ TEST_F(GeometryCacheTest, RecordsWhatItIsGiven)
     UMaterial* const standard = &UMaterial::GetDefaultMaterial();
     EXPECT_EQ(cache.materials, (TArray<UMaterialInterface*>{material, standard, standard}));
     EXPECT_EQ(cache.GetTracks().size(), 2u);
+    EXPECT_EQ(cache.GetTracks()[1]->GetMatrices().size(), 2u);
     EXPECT_EQ(cache.GetTracks()[1]->GetMatrixTimes(), (TArray<float>{0, 0.5f}));
 
     const FGeometryCacheMeshData frame = cache.GetTracks()[0]->ReadFrame(0);
