@@ -57,7 +57,7 @@ void Frame(benchmark::State& state)
     const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path();
     boost::filesystem::create_directories(folder);
     FPaths::projectUserDir = FPaths::projectLogDir = ToFString(folder.string());
-    const TagTree document = studio::MakeGarmentDocument(studio::MakeBlouse(0.75f));
+    const TagTree document = studio::MakeGarmentDocument(studio::MakeBlouse(0.67f));
     rt::SaveDocument(folder / "mesh0.tbn", document);
     {
         TagTree configuration;
