@@ -1,9 +1,26 @@
 // What is simulated in this process, against what the physics process makes of the same.
 
+#include "physics/common/rir/chunk.hpp"
+#include "physics/common/rir/kernel.hpp"
+#include "physics/engine/grip.hpp"
 #include "tests/physics/simulator/module.hpp"
+#include "tests/support/failure.hpp"
+
+#include <cryptopp/eccrypto.h>
+#include <cryptopp/oids.h>
+#include <cryptopp/osrng.h>
+#include <cryptopp/sha.h>
+#include <gmock/gmock.h>
+
+#include <numeric>
 
 namespace orvan::physics
 {
+
+using ::testing::Contains;
+using ::testing::Each;
+using testing::FailureOf;
+using ::testing::HasSubstr;
 
 namespace
 {
@@ -17,6 +34,39 @@ float GreatestDistance(std::span<const Vector3> left, std::span<const Vector3> r
     return greatest;
 }
 
+constexpr int kSide = 12;
+constexpr int kVertices = (kSide + 1) * (kSide + 1);
+
+/// A cloth of two components over a character, with an elastic, a closed button and a vertex that is held.
+TagTree DressedBox()
+{
+    TagTree shapes;
+    AddShape(shapes, "Wearer", "Guided", MakeBox({6, 5, 6}));
+    TagTree& garment = AddShape(shapes, "Garments.7", "Cloth", MakeSheet(kSide, 24, 6));
+    std::vector<int> vertices(kVertices);
+    std::iota(vertices.begin(), vertices.end(), 0);
+    const int half = kVertices / 2;
+    Store(garment, geometry::kComponents / "0" / geometry::kVertexMapping, vertices);
+    Store(garment, geometry::kComponents / "1" / geometry::kOrderedIndices,
+          std::span(vertices).subspan(half));
+    Merge(garment, geometry::kComponents / "1" / geometry::kPhysicalProperties,
+          Tree("BendingConnection{Stiffness=0.9}, InverseMass=4, Snapping{Coefficient=0.5, Height=1}"));
+    Merge(garment, geometry::kElastics / "0", Tree("Stiffness=0.3"));
+    Store(garment, geometry::kElastics / "0" / "OrderedIndices", std::span(vertices).first(kSide + 1));
+
+    Merge(garment, geometry::kButtons / "0",
+          Tree("Points{'0'{Pattern=0, Index=0}, '1'{Pattern=0, Index=2}}"));
+    Store(garment, geometry::kButtonSets / geometry::kSetVertices, std::vector{0});
+    Store(garment, geometry::kButtonSets / geometry::kFastenersStates, std::vector<unsigned char>{1});
+
+    std::vector<int> triangles(kVertices, -1);
+    triangles[kVertices - 1] = 0;
+    Store(garment, geometry::kSnapIndices, triangles);
+    Store(garment, geometry::kSnapBarycentrics, std::vector<Vector3>(kVertices, {0.5f, 0.25f, 0.25f}));
+    Store(garment, geometry::kSnapHeights, std::vector<float>(kVertices, 0.5f));
+    return shapes;
+}
+
 class RirSceneTest : public ::testing::Test
 {
 protected:
@@ -26,6 +76,15 @@ protected:
         local_.Simulate();
     }
 
+    static ClothBody& Garment(const Module& module) { return module.Get<ClothBody>("Garments.7"); }
+
+    TagTree& Configuration() { return Fetch<TagTree>(local_.process.objects); }
+
+    float GetDifference() const
+    {
+        return GreatestDistance(PositionsOf(Garment(remote_)), PositionsOf(Garment(local_)));
+    }
+
     testing::LogCapture log_{rt::diag::log::Severity::Info};
     Module remote_{log_};
     Module local_{log_};
@@ -33,16 +92,253 @@ protected:
 
 } // namespace
 
-TEST_F(RirSceneTest, DrapesAsTheOtherEngineDoes)
+TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
 {
+    constexpr float kTolerance = 0.01f;
+    TagTree shapes = DressedBox();
+    const auto advance = [&](unsigned steps)
+    {
+        for (Module* const module : {&remote_, &local_})
+            module->Advance(steps);
+        EXPECT_LT(GetDifference(), kTolerance);
+    };
     for (Module* const module : {&remote_, &local_})
     {
-        module->Start(SheetOverBox());
-        module->Advance(100);
+        module->Start(shapes);
+        module->scene->SetParameters(Tree("Wind{Velocity{x=200}, Drag=0.5}, SolverIterations=24"));
     }
-    EXPECT_LT(GreatestDistance(PositionsOf(remote_.Get<ClothBody>("Garments.7")),
-                               PositionsOf(local_.Get<ClothBody>("Garments.7"))),
-              1e-3f);
+    advance(40);
+    const auto buttonWidth = [&]
+    {
+        const std::vector<Vector3> positions = PositionsOf(Garment(local_));
+        return Length(positions[2] - positions[0]);
+    };
+    EXPECT_LT(buttonWidth(), 2.5f);
+
+    std::unique_ptr<Grip> grips[2];
+    for (Module* const module : {&remote_, &local_})
+    {
+        std::unique_ptr<Grip>& grip = grips[module == &local_];
+        grip = Garment(*module).CreateGrip(kVertices / 2, "Mouse");
+        EXPECT_TRUE(grip->SetupPointer({{0, 5, 50}, {0, 0, -2}}));
+        grip->DragByPointer({{0, 15, 50}, {0, 0, -1}});
+    }
+    advance(30);
+    EXPECT_NEAR(PositionsOf(Garment(local_))[kVertices / 2].y, 15, 2);
+    for (std::unique_ptr<Grip>& grip : grips)
+        grip.reset();
+
+    TagTree& garment = Resolve(shapes, Tag("Garments") / "7");
+    Store(garment, geometry::kButtonSets / geometry::kFastenersStates, std::vector<unsigned char>{0});
+    for (Module* const module : {&remote_, &local_})
+    {
+        Garment(*module).UpdateMesh(garment, geometry::MakeMask({geometry::kButtons}));
+        Garment(*module).UpdateProperties(garment, {}, {}, {}, true);
+    }
+    advance(40);
+    EXPECT_GT(buttonWidth(), 3);
+    EXPECT_TRUE(remote_.errors.empty());
+}
+
+TEST_F(RirSceneTest, GoesOnFromASavedState)
+{
+    using Scheme = CryptoPP::ECDSA<CryptoPP::ECP, CryptoPP::SHA384>;
+    const std::string key = "some secret";
+    MergeAssign(Configuration(), Dotted("Physics.Rir.PrivateKey"), key);
+    local_.Start(DressedBox());
+    local_.Advance(30);
+    local_.Get<RigidBody>("Wearer").MoveParticle(0, {0, -1, 0});
+    local_.Advance(5);
+    TagTree saved;
+    Merge(saved, "Wearer", local_.Get<Body>("Wearer").GetShape());
+    Merge(saved, Tag("Garments") / "7", Garment(local_).GetShape());
+
+    const TagTree& shape = Resolve(saved, Tag("Garments") / "7");
+    const std::string_view chunk = Text(Resolve(shape, "Chunk"));
+    const std::string_view signature = Text(Resolve(shape, "Signature"));
+    EXPECT_EQ(signature.size(), 96u);
+    CryptoPP::AutoSeededRandomPool random;
+    Scheme::PrivateKey privateKey;
+    privateKey.Initialize(CryptoPP::ASN1::secp384r1(),
+                          CryptoPP::Integer(reinterpret_cast<const CryptoPP::byte*>(key.data()), key.size()));
+    Scheme::PublicKey publicKey;
+    privateKey.MakePublicKey(publicKey);
+    EXPECT_TRUE(Scheme::Verifier(publicKey).VerifyMessage(
+        reinterpret_cast<const CryptoPP::byte*>(chunk.data()), rir::GetSignedSize(chunk.size()),
+        reinterpret_cast<const CryptoPP::byte*>(signature.data()), signature.size()));
+    EXPECT_NE(Garment(local_).GetShape(), shape);
+
+    const auto restored = local_.engine->CreateScene(saved);
+    auto& garment = dynamic_cast<ClothBody&>(*GetBody(Resolve(*restored->GetBodies(), Dotted("Garments.7"))));
+    EXPECT_EQ(PositionsOf(garment), PositionsOf(Garment(local_)));
+    local_.scene->Advance(30);
+    restored->Advance(30);
+    EXPECT_LT(GreatestDistance(PositionsOf(garment), PositionsOf(Garment(local_))), 0.01f);
+
+    // Any other chunk is refused.
+    for (const std::size_t size : {std::size_t{0}, std::size_t{20}, chunk.size() / 2, chunk.size()})
+    {
+        TagTree damaged = saved;
+        Array<char>& bytes = Resolve(damaged, Dotted("Garments.7.Chunk")).payload;
+        if (size == chunk.size())
+            ++bytes[size / 2];
+        bytes.Resize(size);
+        EXPECT_THROW(local_.engine->CreateScene(std::move(damaged)), RirKernelError) << size;
+    }
+}
+
+TEST_F(RirSceneTest, OrdersBodiesAndRefusesOthers)
+{
+    const auto add = [](TagTree& shapes, const char* path, const char* kind) {
+        AddShape(shapes, path, kind, MakeBox({1, 1, 1}));
+    };
+    TagTree shapes;
+    add(shapes, "a.Cloth", "Cloth");
+    add(shapes, "a.Rigid", "Rigid");
+    add(shapes, "b.World", "World");
+    add(shapes, "b.Cloth", "Cloth");
+    Scene* ready = nullptr;
+    local_.engine->SceneReady.Connect([&](Scene& scene) { ready = &scene; });
+    local_.Start(shapes);
+    EXPECT_EQ(ready, local_.scene.get());
+    std::string order;
+    for (const char* const path : {"a.Cloth", "a.Rigid", "b.World", "b.Cloth"})
+        order += std::to_string(std::any_cast<unsigned>(local_.Get<Body>(path).GetNative()));
+    EXPECT_EQ(order, "1032");
+
+    const auto failureOf = [&](const TagTree& graph)
+    { return FailureOf<EngineError>([&] { local_.engine->CreateScene(graph); }); };
+    EXPECT_EQ(failureOf({}), "scene shall contain one rigid body");
+    EXPECT_EQ(failureOf(Tree("a=cloth{Chunk}")), "invalid shape type");
+    add(shapes, "c.World", "World");
+    EXPECT_EQ(failureOf(shapes), "too many bodies for simulation");
+    add(shapes, "c.Guided", "Guided");
+    EXPECT_EQ(failureOf(shapes), "scene shall contain one rigid body");
+}
+
+TEST_F(RirSceneTest, AnswersQuestionsAboutBodies)
+{
+    local_.Start(SheetOverBox());
+    ClothBody& cloth = Garment(local_);
+    RigidBody& box = local_.Get<RigidBody>("Solids.8");
+    EXPECT_EQ(local_.scene->Statistics(Tree("CrDuration, Unknown")),
+              Tree("SolverDuration, CdDuration, CrDuration, OtherDuration"));
+    unsigned advancesNum = 0;
+    local_.scene->Advanced.Connect([&] { ++advancesNum; });
+    const TagTree parameters = Tree("TimeStep=0.005, SuspensionTimeLimit=0.02");
+    local_.scene->Advance(0, &parameters);
+    local_.scene->Advance(40, nullptr);
+    EXPECT_EQ(advancesNum, 2u);
+    EXPECT_EQ(local_.scene->GetParameters(parameters), Tree("TimeStep=0.01"));
+    // Steps that are left out count, too.
+    EXPECT_EQ(local_.scene->GetSteps(), 40u);
+    EXPECT_EQ(local_.scene->Statistics(Tree("Suspended, ParticlesNum")),
+              Tree("ParticlesNum=297, Suspended=true"));
+
+    std::vector<Vector3> positions(290);
+    EXPECT_EQ(FailureOf<EngineError>([&] { cloth.GetParticlesPositions(positions); }),
+              "number of particles is invalid");
+    EXPECT_THROW(cloth.Transform({}, false, false), rt::diag::NotImplementedError);
+    EXPECT_THROW(cloth.GetParticlePosition(289), RirKernelError);
+    EXPECT_THROW(cloth.CreateGrip(289, ""), rt::diag::LookupError);
+    TagTree shorter;
+    Store(shorter, kPositions, std::vector<Vector3>(7));
+    EXPECT_EQ(FailureOf<EngineError>([&] { box.UpdateMesh(shorter, shorter); }),
+              "number of particles is invalid");
+
+    local_.scene->SetParameters(Tree("SuspensionTimeLimit=0"));
+    local_.Advance(60);
+    TagTree mesh;
+    cloth.YieldMesh(mesh, {});
+    EXPECT_EQ(mesh, TagTree());
+    cloth.YieldMesh(mesh,
+                    geometry::MakeMask({geometry::kNormals, geometry::kTensions, geometry::kPressures}));
+    EXPECT_EQ(Fetch(mesh, geometry::kTriangles).size(), 512u);
+    EXPECT_GT(Fetch(mesh, geometry::kNormals)[144].y, 0);
+    EXPECT_THAT(Fetch(mesh, geometry::kTensions), Each(::testing::FloatNear(1, 0.2f)));
+    EXPECT_GT(*std::ranges::max_element(Fetch(mesh, geometry::kPressures)), 0);
+
+    cloth.PullParticle(0, {0, 1000, 0});
+    const TagTree stats = cloth.Statistics(Tree("ParticlesNum, LinearVelocity, DirectedMovementQuotient"));
+    EXPECT_EQ(Fetch<unsigned>(stats, "ParticlesNum"), 289u);
+    EXPECT_GT(Fetch<float>(stats, Tag("LinearVelocity") / "y"), 0);
+    EXPECT_EQ(Fetch<float>(stats, "MovementQuotient"), 1);
+}
+
+TEST_F(RirSceneTest, FindsWhatARayMeets)
+{
+    local_.Start(SheetOverBox());
+    std::string answers;
+    local_.scene->RayHit.Connect(
+        [&](Body& body, unsigned particle, unsigned token)
+        {
+            answers += std::to_string(std::any_cast<unsigned>(body.GetNative())) + ":" +
+                       std::to_string(particle) + ":" + std::to_string(token) + " ";
+        });
+    local_.scene->RayMissed.Connect([&](unsigned token)
+                                    { answers += "none:" + std::to_string(token) + " "; });
+    const auto cast = [&](const Ray& ray, std::optional<unsigned> group, unsigned token)
+    {
+        unsigned particle = 0;
+        return local_.scene->CastRay(ray, particle, group, token);
+    };
+    const Ray down = {{0.1f, 50, 0.1f}, {0, -3, 0}};
+    EXPECT_EQ(cast(down, {}, 1), &Garment(local_));
+    EXPECT_EQ(cast({{0, 50, 0}, {0, 1, 0}}, {}, 2), nullptr);
+    Garment(local_).SetGroup(5);
+    cast(down, 5, 3);
+    cast(down, 6, 4);
+    cast({{10, 5, 10}, {}}, 0, 5); // a corner of the box
+    EXPECT_EQ(answers, "1:144:1 none:2 1:144:3 none:4 0:7:5 ");
+}
+
+TEST_F(RirSceneTest, MovesACharacterWithItsBones)
+{
+    const std::vector<Vector3> box = MakeBox({6, 5, 6}).positions;
+    TagTree shapes = DressedBox();
+    TagTree& wearer = Resolve(shapes, "Wearer");
+    std::vector<numeric::Bytes4> bones(box.size(), {0, 9, 0, 0}); // of which one isn't there
+    Store(wearer, geometry::kBoneIndices, bones);
+    Store(wearer, geometry::kBoneWeights, std::vector<numeric::Vector4>(box.size(), {1, 1, 0, 0}));
+    Store(wearer, geometry::kBoneParents, std::vector{-1, 0});
+    for (const auto& path :
+         {rt::bits::ttree::PathExpr(geometry::kPoseAdjustments),
+          rt::bits::ttree::PathExpr(geometry::kInverseBindPose), rt::bits::ttree::PathExpr(geometry::kPose)})
+        Store(wearer, path, std::vector<numeric::Srt>(2));
+    TagTree pose;
+    Store(pose, geometry::kPose, std::vector<numeric::Srt>{{.translation = {0, 3, 0}}, {}});
+    std::vector<Vector3> raised = box;
+    for (Vector3& position : raised)
+        position.y += 3;
+
+    for (const auto provider : {args::SkinningProvider::Engine, args::SkinningProvider::Body})
+    {
+        local_.Start(shapes);
+        auto& body = local_.Get<GuidedBody>("Wearer");
+        body.SetupAnimation(wearer, provider);
+        body.UpdateMesh(wearer,
+                        geometry::MakeMask({geometry::kBoneIndices, geometry::kBoneWeights, kPositions}));
+        local_.Advance(2);
+        EXPECT_LT(GreatestDistance(PositionsOf(body), box), 1e-4f);
+        body.Animate(pose);
+        EXPECT_LT(GreatestDistance(PositionsOf(body), box), 1e-4f);
+        local_.Advance(1);
+        EXPECT_LT(GreatestDistance(PositionsOf(body), raised), 1e-4f);
+        local_.Advance(3);
+        EXPECT_LT(GreatestDistance(PositionsOf(body), raised), 1e-4f);
+
+        for (const std::vector<int>& parents : {std::vector{-1}, std::vector{1, -1}, std::vector{-1, 1}})
+        {
+            TagTree wrong = wearer;
+            Store(wrong, geometry::kBoneParents, parents);
+            EXPECT_EQ(FailureOf<EngineError>([&] { body.SetupAnimation(wrong, provider); }),
+                      "number of bones is invalid");
+        }
+        TagTree shorter;
+        Store(shorter, geometry::kPose, std::vector<numeric::Srt>(1));
+        EXPECT_EQ(FailureOf<EngineError>([&] { body.Animate(shorter); }), "number of bones is invalid");
+    }
+    EXPECT_EQ(Resolve(local_.Get<Body>("Wearer").GetShape(), "BonesNum").payload.size(), 4u);
 }
 
 } // namespace orvan::physics
