@@ -192,6 +192,7 @@ public:
                 totals_ = {};
                 capacity_ = info.materialsNum;
                 collisions_.clear();
+                areLayersArranged_ = false;
                 gripped_ = nullptr;
                 stepsNum_ = 0;
             });
@@ -296,7 +297,8 @@ public:
             {
                 CheckNumbers(std::span(&lift, 1));
                 parameters.wind = velocity * -1;
-                parameters.drag = drag;
+                parameters.drag = drag == 0 ? solver::Parameters().drag : drag;
+                drag_ = drag;
                 lift_ = lift;
             });
     }
@@ -304,7 +306,7 @@ public:
     Status QV_GetWind(Vector3& velocity, float& drag, float& lift) override
     {
         velocity = parameters_.wind * -1;
-        drag = parameters_.drag;
+        drag = drag_;
         lift = lift_;
         return kSuccess;
     }
@@ -498,7 +500,17 @@ public:
     Status QV_SetVerticesSnapTotal(std::span<const SnapRecord> snaps, std::span<const float> heights) override
     {
         const Status status = SetProperties({{heights, &MaterialProperties::snappingHeight}});
-        return status != kSuccess ? status : Try([&] { SetTotal(snaps, &Material::snaps); });
+        if (status != kSuccess)
+            return status;
+        return Try(
+            [&]
+            {
+                SetTotal(snaps, &Material::snaps);
+                const auto isOnCloth = [this](const SnapRecord& snap)
+                { return snap.face < totals_.faces && Owner(snap.face, &Counts::faces).body.GetCloth(); };
+                if (std::ranges::any_of(snaps, isOnCloth))
+                    AddMessage("vertices that belong on cloth are not held there");
+            });
     }
 
     Status QV_GetConnectionsTotal(std::span<Connection> connections) override
@@ -1097,11 +1109,16 @@ private:
         }
         catch (...)
         {
-            constexpr std::size_t kMostMessages = 100; // for nobody may read them
-            if (messages_.size() < kMostMessages)
-                messages_.push_back(DescribeFailure());
+            AddMessage(DescribeFailure());
             return kFailure;
         }
+    }
+
+    void AddMessage(std::string message)
+    {
+        constexpr std::size_t kMostMessages = 100; // for nobody may read them
+        if (messages_.size() < kMostMessages)
+            messages_.push_back(std::move(message));
     }
 
     Status FailWithoutDevice()
@@ -1374,6 +1391,7 @@ private:
     int freeIterations_ = 0;
     int frictionIterations_ = 0;
     float buttonVelocityLimit_ = parameters_.velocityLimit;
+    float drag_ = 0;
     float lift_ = 0;
     bool isProfiled_ = true;
 

@@ -153,7 +153,8 @@ public:
     virtual Status QV_SetVelocityLimit(float limit) = 0;
     virtual Status QV_SetButtonVelocityLimit(float limit) = 0;
     virtual Status QV_SetGravityVector(const Vector3& gravity) = 0;
-    /// The velocity is that of the cloth in the air: the negative one of the wind.
+    /// The velocity is that of the cloth in the air: the negative one of the wind. Without a drag, it is that
+    /// of usual air.
     virtual Status QV_SetWind(const Vector3& velocity, float drag, float lift) = 0;
     virtual Status QV_GetWind(Vector3& velocity, float& drag, float& lift) = 0;
     virtual Status QV_SetSimpleFloor(const Vector3& point, const Vector3& normal) = 0;

@@ -2,7 +2,7 @@
 
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/blur.hpp"
-#include "physics/common/tension.hpp"
+#include "physics/engine/cloth_body_base.hpp"
 #include "physics/engine/grip.hpp"
 #include "physics/engine/remote/request.hpp"
 #include "physics/engine/vector_tree.hpp"
@@ -116,18 +116,12 @@ void DescribeBriefly(TagTree& description, const TagTree& mesh)
     }
 }
 
-class RemoteClothBodyImpl : public ClothBody, public RemotePolyhedralBodyImpl
+class RemoteClothBodyImpl : public ClothBodyBase, public RemotePolyhedralBodyImpl
 {
 public:
     RemoteClothBodyImpl(const ObjectTree& objects, RemoteSession& session, TagTree& node)
         : RemotePolyhedralBodyImpl(session, node), blur_(CreateBlurAlgorithm(objects))
     {
-    }
-
-    void Setup(const TagTree& properties, const TagTree& mesh) override
-    {
-        SetProperties(properties);
-        UpdateProperties(mesh, std::span<const int>(), std::nullopt, std::nullopt, true);
     }
 
     void UpdateProperties(const TagTree& mesh, const Indices& components, const Indices& domains,
@@ -151,25 +145,6 @@ public:
             content.Append("Overridden");
         Send("UpdateProperties", std::move(content));
         isDescribed_ = true;
-    }
-
-    void SetTensionAnisotropy(const std::optional<Vector2>& anisotropy) override
-    {
-        if (anisotropy)
-            tension_->SetAnisotropy(*anisotropy);
-        computesTensions_ = anisotropy.has_value();
-    }
-
-    void SetTensionAnisotropy(unsigned component, const Vector2& anisotropy) override
-    {
-        tension_->SetAnisotropy(component, anisotropy);
-        computesTensions_ = true;
-    }
-
-    void SetMeshFilter(bool blurTensions, bool blurPressures) override
-    {
-        blursTensions_ = blurTensions;
-        blursPressures_ = blurPressures;
     }
 
     std::unique_ptr<Grip> CreateGrip(unsigned particle, const_string profile) override
@@ -237,12 +212,8 @@ private:
         MergeAssign(content, tag, Array<int>(indices->begin(), indices->end()));
     }
 
-    const std::unique_ptr<TensionAlgorithm> tension_ = CreateTensionAlgorithm();
     const std::unique_ptr<BlurAlgorithm> blur_;
     bool isDescribed_ = false; ///< to the other process
-    bool computesTensions_ = false;
-    bool blursTensions_ = true;
-    bool blursPressures_ = true;
 };
 
 } // namespace

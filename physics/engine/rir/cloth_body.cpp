@@ -1,6 +1,6 @@
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/cloth_properties.hpp"
-#include "physics/common/tension.hpp"
+#include "physics/engine/cloth_body_base.hpp"
 #include "physics/engine/rir/body.hpp"
 #include "physics/engine/rir/grip.hpp"
 #include "runtime/model/data/object.hpp"
@@ -16,40 +16,15 @@ using geometry::kTensions;
 namespace
 {
 
-class RirClothBodyImpl : public ClothBody, public RirPolyhedralBodyImpl, private ClothPropertiesTarget
+class RirClothBodyImpl : public ClothBodyBase, public RirPolyhedralBodyImpl, private ClothPropertiesTarget
 {
 public:
     using RirPolyhedralBodyImpl::RirPolyhedralBodyImpl;
-
-    void Setup(const TagTree& properties, const TagTree& mesh) override
-    {
-        SetProperties(properties);
-        UpdateProperties(mesh, std::span<const int>(), std::nullopt, std::nullopt, true);
-    }
 
     void UpdateProperties(const TagTree& mesh, const Indices& components, const Indices& domains,
                           const Indices& regions, bool overridden) override
     {
         PassClothProperties(*this, mesh, {components, domains, regions}, overridden);
-    }
-
-    void SetTensionAnisotropy(const std::optional<Vector2>& anisotropy) override
-    {
-        if (anisotropy)
-            tension_->SetAnisotropy(*anisotropy);
-        computesTensions_ = anisotropy.has_value();
-    }
-
-    void SetTensionAnisotropy(unsigned component, const Vector2& anisotropy) override
-    {
-        tension_->SetAnisotropy(component, anisotropy);
-        computesTensions_ = true;
-    }
-
-    void SetMeshFilter(bool blurTensions, bool blurPressures) override
-    {
-        blursTensions_ = blurTensions;
-        blursPressures_ = blurPressures;
     }
 
     std::unique_ptr<Grip> CreateGrip(unsigned particle, const_string profile) override
@@ -124,11 +99,6 @@ private:
     {
         kernel_.SetConnectionsStiffness(material_, pairs, stiffness);
     }
-
-    const std::unique_ptr<TensionAlgorithm> tension_ = CreateTensionAlgorithm();
-    bool computesTensions_ = false;
-    bool blursTensions_ = true;
-    bool blursPressures_ = true;
 };
 
 } // namespace

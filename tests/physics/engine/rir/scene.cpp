@@ -105,7 +105,7 @@ TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
     for (Module* const module : {&remote_, &local_})
     {
         module->Start(shapes);
-        module->scene->SetParameters(Tree("Wind{Velocity{x=200}, Drag=0.5}, SolverIterations=24"));
+        module->scene->SetParameters(Tree("Wind{Velocity{x=200}}, SolverIterations=24"));
     }
     advance(40);
     const auto buttonWidth = [&]
