@@ -54,6 +54,7 @@ void orvan::kelvor::RegisterClasses()
     UKelvorAdjointMeshComponent::StaticClass();
     UKelvorAttachedObject::StaticClass();
     UKelvorCharacterEntity::StaticClass();
+    UKelvorCustomLayout::StaticClass();
     UKelvorDetachedObject::StaticClass();
     UKelvorDocument::StaticClass();
     UKelvorDocumentReference::StaticClass();
@@ -65,6 +66,7 @@ void orvan::kelvor::RegisterClasses()
     UKelvorIdentityScalingRule::StaticClass();
     UKelvorMeshComponent::StaticClass();
     UKelvorMessagingService::StaticClass();
+    UKelvorMovieRendererRegistration::StaticClass();
     UKelvorNumericGeometry::StaticClass();
     UKelvorNumericService::StaticClass();
     UKelvorSceneComponent::StaticClass();

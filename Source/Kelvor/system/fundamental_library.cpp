@@ -2,6 +2,7 @@
 
 #include "Source/Kelvor/system/digest.hpp"
 #include "engine/core/log.hpp"
+#include "engine/editor/details_view.hpp"
 #include "engine/editor/editor.hpp"
 #include "engine/object/declare.hpp"
 #include "runtime/bits/container/string/format.hpp"
@@ -19,6 +20,30 @@ ObjectPool& GetObjectPool()
 {
     static ObjectPool pool;
     return pool;
+}
+
+void AppendLive(TArray<UObject*>& target, const TArray<TWeakObjectPtr<UObject>>& objects)
+{
+    for (const TWeakObjectPtr<UObject>& object : objects)
+    {
+        if (object)
+            target.push_back(object.Get());
+    }
+}
+
+TArray<std::shared_ptr<FBlueprintEditor>> FindEditors(const UBlueprint* blueprint, bool subObjects)
+{
+    if (!GEditor || !IsLive(blueprint))
+        return {};
+    return GEditor->FindEditorsForAsset(*blueprint, subObjects);
+}
+
+/// Whether other objects are made from this one, by itself or as a part of a template.
+bool IsTemplate(const UObject* object)
+{
+    while (object && !object->HasAnyFlags(RF_ClassDefaultObject | RF_ArchetypeObject))
+        object = object->GetOuter();
+    return object != nullptr;
 }
 
 template <typename T>
@@ -58,7 +83,30 @@ const UClass& UKelvorFundamentalLibrary::StaticClass()
                       In("Range") + Meta("ArrayParm", "target") + Meta("CompactNodeTitle", "MOVE") +
                           Meta("CustomThunk"))
             .Function("SortInt", &Self::SortInt, "target", sort)
-            .Function("SortStr", &Self::SortStr, "target", sort);
+            .Function("SortStr", &Self::SortStr, "target", sort)
+            .Function("RegisterCustomPropertyLayout", &Self::RegisterCustomPropertyLayout,
+                      "Class, blueprint, path", In("Editor"))
+            .Function("RegisterMovieRenderer", &Self::RegisterMovieRenderer, "displayName", In("Editor"))
+            .Function("StartCapture", &Self::StartCapture, "movieSceneCapture, onStopped", In("Editor"))
+            .Function("RegisterPlaceableItem", &Self::RegisterPlaceableItem, "categoryName, item",
+                      In("Editor"))
+            .Function("SelectActor", &Self::SelectActor,
+                      "actor, selected=true, notify=true, selectHidden=true, refresh=false", In("Editor"))
+            .Function("SelectComponent", &Self::SelectComponent,
+                      "component, selected=true, notify=true, selectHidden=true", In("Editor"))
+            .Function("SelectNone", &Self::SelectNone,
+                      "noteSelectionChange=true, deselectBspSurfs=false, warnAboutManyActors=false",
+                      In("Editor"))
+            .Function("GetSelectedObjects", &Self::GetSelectedObjects, "result, widget", In("Editor"))
+            .Function("GetPreviewActors", &Self::GetPreviewActors, "result, blueprint, subObjects=false",
+                      In("Editor"))
+            .Function("UpdatePreviewActors", &Self::UpdatePreviewActors,
+                      "blueprint, subObjects=false, forceFullUpdate=false", In("Editor"))
+            .Function("EnableWidget", &Self::EnableWidget, "widget, depth=-1", In("Editor"))
+            .Function("RunEditorUtilityWidget", &Self::RunEditorUtilityWidget, "widget",
+                      In("Editor") + Meta("DeprecatedFunction"))
+            .Function("FindVariableName", &Self::FindVariableName, "component", In("Editor"))
+            .Function("MoveAttachedComponent", &Self::MoveAttachedComponent, "component, next", In("System"));
     return type;
 }
 
@@ -160,4 +208,122 @@ void UKelvorFundamentalLibrary::SortInt(TArray<std::int32_t>& target)
 void UKelvorFundamentalLibrary::SortStr(TArray<FString>& target)
 {
     std::sort(target.begin(), target.end());
+}
+
+UKelvorCustomLayout* UKelvorFundamentalLibrary::RegisterCustomPropertyLayout(const UClass* Class,
+                                                                             UBlueprint* blueprint,
+                                                                             FString path)
+{
+    if (!IsLive(Class))
+        return nullptr;
+    if (IsLive(blueprint))
+        return UKelvorCustomLayout::Register(*Class, *blueprint, path);
+    UKelvorCustomLayout::Unregister(*Class);
+    return nullptr;
+}
+
+UKelvorMovieRendererRegistration* UKelvorFundamentalLibrary::RegisterMovieRenderer(FString displayName)
+{
+    return UKelvorMovieRendererRegistration::Register(displayName);
+}
+
+void UKelvorFundamentalLibrary::StartCapture(UMovieSceneCapture* movieSceneCapture,
+                                             FKelvorCaptureStoppedDelegate onStopped)
+{
+    orvan::kelvor::StartCapture(movieSceneCapture, onStopped);
+}
+
+void UKelvorFundamentalLibrary::RegisterPlaceableItem(FName categoryName, const UClass* item)
+{
+    if (GEditor && IsLive(item))
+        FModuleManager::LoadModuleChecked<IPlacementModeModule>("PlacementMode")
+            .RegisterPlaceableItem(categoryName, std::make_shared<FPlaceableItem>(FPlaceableItem{item}));
+}
+
+void UKelvorFundamentalLibrary::SelectActor(AActor* actor, bool selected, bool notify, bool selectHidden,
+                                            bool refresh)
+{
+    if (GEditor)
+        GEditor->SelectActor(actor, selected, notify, selectHidden, refresh);
+}
+
+void UKelvorFundamentalLibrary::SelectComponent(UActorComponent* component, bool selected, bool notify,
+                                                bool selectHidden)
+{
+    if (GEditor)
+        GEditor->SelectComponent(component, selected, notify, selectHidden);
+}
+
+void UKelvorFundamentalLibrary::SelectNone(bool noteSelectionChange, bool deselectBspSurfs,
+                                           bool warnAboutManyActors)
+{
+    if (GEditor)
+        GEditor->SelectNone(noteSelectionChange, deselectBspSurfs, warnAboutManyActors);
+}
+
+void UKelvorFundamentalLibrary::GetSelectedObjects(TArray<UObject*>& result, UWidget* widget)
+{
+    result.clear();
+    if (IsLive(widget))
+    {
+        std::shared_ptr<SWidget> shown = widget->GetCachedWidget();
+        while (shown && shown->GetType() != "SDetailsView")
+            shown = shown->GetParentWidget();
+        if (shown)
+            AppendLive(result, static_cast<const SDetailsView&>(*shown).GetSelectedObjects());
+    }
+    else if (GEditor)
+    {
+        AppendLive(result, GEditor->GetSelectedActors());
+        AppendLive(result, GEditor->GetSelectedComponents());
+        AppendLive(result, GEditor->selectedObjects);
+    }
+}
+
+void UKelvorFundamentalLibrary::GetPreviewActors(TArray<AActor*>& result, UBlueprint* blueprint,
+                                                 bool subObjects)
+{
+    result.clear();
+    for (const auto& editor : FindEditors(blueprint, subObjects))
+        result.push_back(editor->GetPreviewActor());
+}
+
+void UKelvorFundamentalLibrary::UpdatePreviewActors(UBlueprint* blueprint, bool subObjects,
+                                                    bool forceFullUpdate)
+{
+    for (const auto& editor : FindEditors(blueprint, subObjects))
+        editor->UpdatePreviewActor(*blueprint, forceFullUpdate);
+}
+
+void UKelvorFundamentalLibrary::EnableWidget(UWidget* widget, std::int32_t depth)
+{
+    std::shared_ptr<SWidget> shown = IsLive(widget) ? widget->GetCachedWidget() : nullptr;
+    for (; shown; shown = depth-- == 0 ? nullptr : shown->GetParentWidget())
+        shown->isEnabled = true;
+}
+
+UWidget* UKelvorFundamentalLibrary::RunEditorUtilityWidget(UBlueprint* widget)
+{
+    const auto* const blueprint = Cast<UEditorUtilityWidgetBlueprint>(widget);
+    return GEditor && blueprint ? GEditor->SpawnAndRegisterTab(*blueprint) : nullptr;
+}
+
+FName UKelvorFundamentalLibrary::FindVariableName(UActorComponent* component)
+{
+    if (!IsTemplate(component))
+        return {};
+    const USCS_Node* const node = ComponentUtils::FindCorrespondingSCSNode(*component);
+    return node ? node->variableName : component->GetFName();
+}
+
+bool UKelvorFundamentalLibrary::MoveAttachedComponent(USceneComponent* component, USceneComponent* next)
+{
+    USceneComponent* const parent = IsLive(component) ? component->GetAttachParent() : nullptr;
+    const AActor* const owner = parent ? component->GetOwner() : nullptr;
+    if (!owner || owner->rootComponent == component)
+        return false;
+    TArray<USceneComponent*>& children = parent->attachChildren;
+    std::erase(children, component);
+    children.insert(std::ranges::find(children, next), component);
+    return true;
 }
