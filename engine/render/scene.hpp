@@ -43,6 +43,8 @@ struct FSceneViewFamily
 ///     RunFrame(0.01);
 ///     for (const FDrawCall& call : world.scene->GetDrawnFrame()->drawCalls) // engine/render/scene_proxy.hpp
 ///         Paint(call.batch.GetStreams().PositionComponent.Read<FVector3f>(call.batch.GetVertex(0)));
+///
+/// Each batch also has its material, where its component stands, and the range of its triangles.
 class FScene
 {
 public:

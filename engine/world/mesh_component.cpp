@@ -81,6 +81,7 @@ void UPrimitiveComponent::OnRegister()
     DestroySceneProxy();
     const UWorld* const world = GetWorld();
     scene_ = world ? world->scene : nullptr;
+    UpdateBounds();
     MarkRenderStateDirty();
 }
 

@@ -409,6 +409,7 @@ TEST_F(Mesh, DrawsWireframesAndMirrorImages)
 TEST_F(Mesh, HasBoundsAndIsHitByLines)
 {
     const FBoxSphereBounds none = {{0, 0, 0}, {1, 1, 1}, 1};
+    EXPECT_EQ(component->bounds, none);
     component->SetWorldTransform({.translation = {10, 0, 0}, .scale = {2, 2, 2}});
     EXPECT_EQ(component->bounds, none);
     component->boundsScale = 3;
