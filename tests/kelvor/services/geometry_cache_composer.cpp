@@ -31,10 +31,7 @@ protected:
                                                      "ComposeGeometryCache", path);
     }
 
-    std::int32_t AddTrack()
-    {
-        return CallFunction<std::int32_t>(composer, "AddTrack", "Shirt", "raw");
-    }
+    std::int32_t AddTrack() { return CallFunction<std::int32_t>(composer, "AddTrack", "Shirt", "raw"); }
 
     bool AddSample(std::int32_t track, const Geometries& geometries, float time = 0,
                    bool cullBackface = false, bool omitConstantStreams = false)
@@ -124,7 +121,11 @@ TEST_F(GeometryCacheTest, RecordsWhatItIsGiven)
 
 TEST_F(GeometryCacheTest, RefusesWhatDoesNotFit)
 {
-    AddTrack();
+    const auto unknown = static_cast<EKelvorGeometryCacheCodec>(2);
+    EXPECT_EQ(CallFunction<std::int32_t>(composer, "AddTrack", "Shirt", unknown), -1);
+    FailNextObject();
+    EXPECT_EQ(AddTrack(), -1);
+    EXPECT_EQ(AddTrack(), 0);
     EXPECT_FALSE(AddSample(-1, {MakeCloth(0)}));
     EXPECT_FALSE(AddSample(1, {MakeCloth(0)}));
     EXPECT_FALSE(AddSample(0, {nullptr, NewObject<UKelvorNumericGeometry>()}));
