@@ -19,6 +19,12 @@ std::span<const int> FetchWeldings(const TagTree& garment)
     return weldings ? std::span<const int>(*weldings) : std::span<const int>();
 }
 
+/// The solver refuses numbers that no cloth has, and documents may hold any.
+float Bound(float value)
+{
+    return std::clamp(value, 0.0f, 1e6f);
+}
+
 } // namespace
 
 SewnVertices::SewnVertices(std::size_t verticesNum, std::span<const int> weldings) : numbers_(verticesNum)
@@ -71,12 +77,12 @@ solver::Material MakeSolverMaterial(const MaterialProperties& properties)
     constexpr MaterialProperties usual;
     constexpr solver::Material material;
     const auto scale = [&](float value, float MaterialProperties::*property)
-    { return value * std::max(properties.*property / usual.*property, 0.0f); };
+    { return Bound(value * Bound(properties.*property / usual.*property)); };
     return {
         .inverseMass = scale(material.inverseMass, &MaterialProperties::inverseMass),
         .stretchStiffness = properties.stretchStiffness,
         .bendingStiffness = properties.bendingStiffness,
-        .thickness = std::max(properties.thickness, 0.0f),
+        .thickness = Bound(properties.thickness),
         .dynamicFriction = scale(scale(material.dynamicFriction, &MaterialProperties::frictionDynamic),
                                  &MaterialProperties::frictionDynamicAmplify),
         .staticFriction = scale(scale(material.staticFriction, &MaterialProperties::frictionStatic),
@@ -89,7 +95,7 @@ solver::Material MakeSolverMaterial(const MaterialProperties& properties)
 solver::Snap MakeSnap(solver::Snap place, const MaterialProperties& material)
 {
     place.strength = std::clamp(material.snappingCoefficient, 0.0f, 1.0f);
-    place.distance = std::max(material.snappingDistance, 0.0f);
+    place.distance = Bound(material.snappingDistance);
     return place;
 }
 

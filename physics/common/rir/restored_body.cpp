@@ -218,7 +218,8 @@ void RestoredBody::Update(const RestoredBody* wearer, unsigned firstFace)
     {
         const auto& [face, second, third, height] = material_.snaps[vertex];
         const unsigned triangle = face - firstFace;
-        if (IsHeld(own[number]) && triangle < wearer->material_.triangles.size())
+        if (IsHeld(own[number]) && triangle < wearer->material_.triangles.size() &&
+            std::isfinite(second + third + height))
             snaps.push_back(MakeSnap({.vertex = number,
                                       .triangle = static_cast<int>(triangle),
                                       .weights = {1 - second - third, second, third},

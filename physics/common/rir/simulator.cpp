@@ -1320,6 +1320,9 @@ private:
     Hit CastRay(const Vector3& origin, const Vector3& direction) const
     {
         Hit nearest;
+        constexpr float kFarthest = 1e6f; // beyond which the solver takes no ray
+        if (!(Length(origin) < kFarthest && Length(direction) < kFarthest))
+            return nearest;
         for (const Entry& entry : entries_)
         {
             const auto hit = entry.body.GetShape().CastRay(origin, direction);
