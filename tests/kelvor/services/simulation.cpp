@@ -226,6 +226,27 @@ TEST_F(SimulationTest, EndsAPhaseAfterItsSteps)
     EXPECT_EQ(result, EKelvorResult::then);
 }
 
+TEST(LocalSimulation, RunsInTheModulesOwnProcess)
+{
+    SimulatedProject project("Runtime: {Execution: {Proactor: }, Communication: {Router: }}\n"
+                             "Physics: {Engine: {Profile: {Backend: RIR}}}\n");
+    USheet* const sheet = NewObject<USheet>();
+    sheet->AddToRoot();
+    sheet->Bind(*project.service);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    EXPECT_EQ(sheet->TakeEvents(), "locked started ");
+    auto& cloth = dynamic_cast<physics::ClothBody&>(*sheet->body);
+    const float height = cloth.GetParticlePosition(0).y;
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(sheet->TakeEvents(), "pre pre pre post ");
+    EXPECT_LT(cloth.GetParticlePosition(0).y, height);
+    sheet->On("pre", [&] { project.Call("Stop"); });
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(sheet->TakeEvents(), "pre stopped unlocked ");
+    EXPECT_EQ(project.messages, "");
+    sheet->RemoveFromRoot();
+}
+
 } // namespace
 
 } // namespace orvan
