@@ -9,6 +9,7 @@
 #include "Source/Kelvor/services/numeric.hpp"
 #include "Source/Kelvor/services/numeric_geometry.hpp"
 #include "Source/Kelvor/services/simulation.hpp"
+#include "Source/Kelvor/services/texture.hpp"
 #include "Source/Kelvor/system/fundamental_library.hpp"
 #include "Source/Kelvor/system/mesh.hpp"
 #include "Source/Kelvor/system/scripted_component.hpp"
@@ -77,5 +78,6 @@ void orvan::kelvor::RegisterClasses()
     UKelvorSolidEntity::StaticClass();
     UKelvorTarsk::StaticClass();
     UKelvorTarskBase::StaticClass();
+    UKelvorTextureService::StaticClass();
     UKelvorViewportClient::StaticClass();
 }

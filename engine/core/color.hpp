@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <string_view>
 
 /// A pixel as textures hold it.
 struct FColor
@@ -15,6 +16,9 @@ struct FColor
 
     friend bool operator==(const FColor&, const FColor&) = default;
 };
+
+/// Reads "(R=255,G=127,B=0,A=255)".
+bool ParseText(std::string_view text, FColor& color);
 
 struct FLinearColor
 {

@@ -2,6 +2,7 @@
 
 #include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
+#include "engine/object/package.hpp"
 #include "runtime/bits/os/environment.hpp"
 #include "runtime/bits/os/random.hpp"
 #include "runtime/bits/os/scoped_change.hpp"
@@ -397,9 +398,10 @@ void StaticReporter::HandleException(const const_string& context) const
         WriteExceptionFiles();
 }
 
-UObject* MakeObject(const UClass& type, UObject* outer)
+UObject* MakeObject(const UClass& type, UObject* outer, const FName& nameBase)
 {
-    UObject* const object = NewObject(type, outer, {}, RF_Transient);
+    UObject* const home = outer ? outer : &GetTransientPackage();
+    UObject* const object = NewObject(type, home, MakeUniqueObjectName(home, type, nameBase), RF_Transient);
     if (!object)
         ORVAN_RAISE(diag::RuntimeError, "object creation failed");
     return object;

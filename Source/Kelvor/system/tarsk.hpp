@@ -171,13 +171,14 @@ struct RegistryPath<diag::log::Logger>
 namespace orvan::kelvor
 {
 
-/// Makes a transient object with a name of its own. Raises RuntimeError "object creation failed".
-UObject* MakeObject(const UClass& type, UObject* outer);
+/// Makes a transient object with a name of its own, which may be made of a base. Raises RuntimeError "object
+/// creation failed".
+UObject* MakeObject(const UClass& type, UObject* outer, const FName& nameBase = {});
 
 template <typename T>
-T* MakeObject(UObject* outer = nullptr)
+T* MakeObject(UObject* outer = nullptr, const FName& nameBase = {})
 {
-    return static_cast<T*>(MakeObject(T::StaticClass(), outer));
+    return static_cast<T*>(MakeObject(T::StaticClass(), outer, nameBase));
 }
 
 /// Reports the exception being handled in files in the project's log folder.

@@ -1,0 +1,326 @@
+#include "Source/Kelvor/services/texture.hpp"
+
+#include "Source/Kelvor/services/texture_colors.hpp"
+#include "Source/Kelvor/services/texture_loading.hpp"
+#include "engine/object/declare.hpp"
+#include "engine/texture/image.hpp"
+#include "runtime/bits/storage/filesystem/file_mapping.hpp"
+#include "runtime/bits/storage/filesystem/path.hpp"
+
+#include <boost/filesystem/operations.hpp>
+
+using orvan::kelvor::LoadedImage;
+using orvan::kelvor::Try;
+namespace bits = orvan::rt::bits;
+namespace diag = orvan::rt::diag;
+namespace fs = boost::filesystem;
+
+namespace
+{
+
+const FHeader kHeader = {"/Script/Kelvor", "services/texture_030419"};
+
+std::string_view AsText(const TArray<std::uint8_t>& bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+const FTexturePlatformData& GetPlatformData(const UTexture2D* texture)
+{
+    if (!IsLive(texture) || !texture->PlatformData || texture->PlatformData->Mips.empty())
+        ORVAN_RAISE(diag::ValueError, "texture object is invalid");
+    return *texture->PlatformData;
+}
+
+/// The path itself if anything is there, or else with the first extension under which something is.
+fs::path Seek(fs::path path)
+{
+    for (const char* const extension :
+         {"tba", "tbz",  "tbn", "dds", "hdr", "exr", "tga", "bmp", "dib", "tif",  "tiff", "png",
+          "jpg", "jpeg", "psd", "wmp", "pic", "pnm", "ppm", "pgm", "ico", "icns", "gif"})
+    {
+        if (fs::exists(path))
+            break;
+        path.replace_extension(extension);
+    }
+    return path;
+}
+
+/// What all textures of one call have in common.
+struct TextureSettings
+{
+    FName name;
+    bool srgb;
+    EKelvorTextureAddress address;
+    bool mipmapping;
+    bool pow2;
+};
+
+UTexture2D* MakeTexture(std::unique_ptr<FTexturePlatformData> data, const TextureSettings& settings,
+                        const FString& path)
+{
+    auto* const texture = orvan::kelvor::MakeObject<UTexture2D>(nullptr, settings.name);
+    texture->SRGB = settings.srgb;
+    texture->AddressX = texture->AddressY = static_cast<TextureAddress>(settings.address);
+    texture->PlatformData = std::move(data);
+    texture->SourceFilePath = path;
+    texture->UpdateResource();
+    return texture;
+}
+
+void CreateTextures(const UKelvorTextureService& service, std::string_view source,
+                    const TextureSettings& settings, const FString& path, const FString& query,
+                    TArray<UTexture2D*>& frames, TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions,
+                    FString& metadata)
+{
+    const int address = static_cast<int>(settings.address);
+    if (query.IsEmpty())
+        service.LogDebug("Loading Texture (Name={}, Size={}, Srgb={}, Address={}, Mipmapping={}, Pow2={}).",
+                         settings.name, source.size(), settings.srgb, address, settings.mipmapping,
+                         settings.pow2);
+    else
+        service.LogDebug(
+            "Loading Texture (Name={}, Size={}, Query={}, Srgb={}, Address={}, Mipmapping={}, Pow2={}).",
+            settings.name, source.size(), query, settings.srgb, address, settings.mipmapping, settings.pow2);
+
+    LoadedImage image;
+    const char* const reader = orvan::kelvor::LoadImage(
+        service.GetObjectTree(), source,
+        {settings.mipmapping, settings.pow2, std::string(ToConstString(query))}, image);
+    service.LogDebug("Texture file loaded (Backend={})", reader);
+    for (std::unique_ptr<FTexturePlatformData>& data : image.frames)
+    {
+        service.LogDebug("Processing Texture frame (PixelFormat={}, MipmapsNum={}, Width={}, Height={})",
+                         static_cast<int>(data->PixelFormat), data->Mips.size(), data->SizeX, data->SizeY);
+        frames.push_back(MakeTexture(std::move(data), settings, path));
+    }
+    sizes = std::move(image.sizes);
+    resolutions = std::move(image.resolutions);
+    metadata = ToFString(image.metadata);
+    if (!metadata.IsEmpty())
+        service.LogDebug("Processing Texture metadata (Size={})", metadata.Len());
+}
+
+/// The first one, or one of zeros.
+template <typename T>
+T GetFirst(const TArray<T>& elements)
+{
+    return elements.empty() ? T{} : elements.front();
+}
+
+FString GetMetadata(const UKelvorTextureService& service, std::string_view source, const FString& query,
+                    TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions)
+{
+    LoadedImage image;
+    orvan::kelvor::LoadImageMetadata(source, std::string(ToConstString(query)), image);
+    FString metadata = ToFString(image.metadata);
+    service.LogDebug("Processing Texture metadata (Size={})", metadata.Len());
+    sizes = std::move(image.sizes);
+    resolutions = std::move(image.resolutions);
+    return metadata;
+}
+
+} // namespace
+
+const UEnum& StaticEnum(EKelvorTextureAddress)
+{
+    static const UEnum type(kHeader, "EKelvorTextureAddress", {{"wrap", 0}, {"clamp", 1}, {"mirror", 2}});
+    return type;
+}
+
+const UClass& UKelvorTextureService::StaticClass()
+{
+    using namespace declare;
+    using Self = UKelvorTextureService;
+    static const UClass type =
+        Class<Self, UKelvorTarskBase>(kHeader, "KelvorTextureService", "Kelvor|Texture")
+            .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
+            .Function("Setup", &Self::Setup, "result, tarsk")
+            .Function("Load", &Self::Load,
+                      "result, size, resolution, source, name, srgb, address, mipmapping, pow2",
+                      Advanced("resolution, name, srgb, address, mipmapping, pow2"))
+            .Function("LoadFrames", &Self::LoadFrames,
+                      "result, frames, sizes, resolutions, metadata, source, name, query, srgb, address, "
+                      "mipmapping, pow2",
+                      Advanced("resolutions, metadata, name, query, srgb, address, mipmapping, pow2"))
+            .Function("Read", &Self::Read,
+                      "result, size, resolution, path, seek, name, srgb, address, mipmapping, pow2",
+                      Advanced("resolution, seek, name, srgb, address, mipmapping, pow2"))
+            .Function("ReadFrames", &Self::ReadFrames,
+                      "result, frames, sizes, resolutions, metadata, path, seek, name, query, srgb, address, "
+                      "mipmapping, pow2",
+                      Advanced("resolutions, metadata, seek, name, query, srgb, address, mipmapping, pow2"))
+            .Function("LoadMetadata", &Self::LoadMetadata, "result, sizes, resolutions, source, query",
+                      Advanced("sizes, resolutions"))
+            .Function("ReadMetadata", &Self::ReadMetadata, "result, sizes, resolutions, path, query",
+                      Advanced("sizes, resolutions"))
+            .Function("Inspect", &Self::Inspect, "pixelFormat, hasAlphaChannel, texture", Pure)
+            .Function("PurgeCache", &Self::PurgeCache, "result, texture")
+            .Function("AverageColor", &Self::AverageColor,
+                      "result, color, texture, defaultColor=(R=127,G=127,B=127,A=255)");
+    return type;
+}
+
+void UKelvorTextureService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
+{
+    Try(result, this, "void __cdecl UKelvorTextureService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+        [&]
+        {
+            UKelvorTarskBase::Setup(tarsk);
+            Log("Texture Service setup.");
+        });
+}
+
+UTexture2D* UKelvorTextureService::Load(EKelvorResult& result, FIntPoint& size, FVector2D& resolution,
+                                        const TArray<std::uint8_t>& source, FName name, bool srgb,
+                                        EKelvorTextureAddress address, bool mipmapping, bool pow2) const
+{
+    TArray<UTexture2D*> frames;
+    TArray<FIntPoint> sizes;
+    TArray<FVector2D> resolutions;
+    FString metadata;
+    LoadFrames(result, frames, sizes, resolutions, metadata, source, name, {}, srgb, address, mipmapping,
+               pow2);
+    size = GetFirst(sizes);
+    resolution = GetFirst(resolutions);
+    return result == EKelvorResult::then ? GetFirst(frames) : nullptr;
+}
+
+void UKelvorTextureService::LoadFrames(EKelvorResult& result, TArray<UTexture2D*>& frames,
+                                       TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions,
+                                       FString& metadata, const TArray<std::uint8_t>& source, FName name,
+                                       FString query, bool srgb, EKelvorTextureAddress address,
+                                       bool mipmapping, bool pow2) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorTextureService::LoadFrames(enum EKelvorResult &,class TArray<class UTexture2D "
+        "*,class TSizedDefaultAllocator<32> > &,class TArray<struct FIntPoint,class "
+        "TSizedDefaultAllocator<32> > &,class TArray<struct FVector2D,class TSizedDefaultAllocator<32> > "
+        "&,class FString &,const class TArray<unsigned char,class TSizedDefaultAllocator<32> > &,class "
+        "FName,class FString,bool,enum EKelvorTextureAddress,bool,bool) const",
+        [&]
+        {
+            frames.clear();
+            sizes.clear();
+            resolutions.clear();
+            metadata = {};
+            CreateTextures(*this, AsText(source), {name, srgb, address, mipmapping, pow2}, {}, query, frames,
+                           sizes, resolutions, metadata);
+        });
+}
+
+UTexture2D* UKelvorTextureService::Read(EKelvorResult& result, FIntPoint& size, FVector2D& resolution,
+                                        const FString& path, bool seek, FName name, bool srgb,
+                                        EKelvorTextureAddress address, bool mipmapping, bool pow2) const
+{
+    TArray<UTexture2D*> frames;
+    TArray<FIntPoint> sizes;
+    TArray<FVector2D> resolutions;
+    FString metadata;
+    ReadFrames(result, frames, sizes, resolutions, metadata, path, seek, name, {}, srgb, address, mipmapping,
+               pow2);
+    size = GetFirst(sizes);
+    resolution = GetFirst(resolutions);
+    return result == EKelvorResult::then ? GetFirst(frames) : nullptr;
+}
+
+void UKelvorTextureService::ReadFrames(EKelvorResult& result, TArray<UTexture2D*>& frames,
+                                       TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions,
+                                       FString& metadata, const FString& path, bool seek, FName name,
+                                       FString query, bool srgb, EKelvorTextureAddress address,
+                                       bool mipmapping, bool pow2) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorTextureService::ReadFrames(enum EKelvorResult &,class TArray<class UTexture2D "
+        "*,class TSizedDefaultAllocator<32> > &,class TArray<struct FIntPoint,class "
+        "TSizedDefaultAllocator<32> > &,class TArray<struct FVector2D,class TSizedDefaultAllocator<32> > "
+        "&,class FString &,const class FString &,bool,class FName,class FString,bool,enum "
+        "EKelvorTextureAddress,bool,bool) const",
+        [&]
+        {
+            frames.clear();
+            sizes.clear();
+            resolutions.clear();
+            metadata = {};
+            fs::path file = bits::fs::ToPath(ToConstString(path));
+            if (seek)
+                file = Seek(std::move(file));
+            LogDebug("Reading Texture file (Path={}).", file.string());
+            const auto mapping = bits::fs::CreateFileMapping(file);
+            CreateTextures(*this, mapping->GetView(), {name, srgb, address, mipmapping, pow2}, path, query,
+                           frames, sizes, resolutions, metadata);
+        });
+}
+
+FString UKelvorTextureService::LoadMetadata(EKelvorResult& result, TArray<FIntPoint>& sizes,
+                                            TArray<FVector2D>& resolutions,
+                                            const TArray<std::uint8_t>& source, FString query) const
+{
+    return Try(result, this,
+               "class FString __cdecl UKelvorTextureService::LoadMetadata(enum EKelvorResult &,class "
+               "TArray<struct FIntPoint,class TSizedDefaultAllocator<32> > &,class TArray<struct "
+               "FVector2D,class TSizedDefaultAllocator<32> > &,const class TArray<unsigned char,class "
+               "TSizedDefaultAllocator<32> > &,class FString) const",
+               [&]
+               {
+                   sizes.clear();
+                   resolutions.clear();
+                   if (source.empty())
+                       ORVAN_RAISE(diag::IoError, "image source is empty");
+                   return GetMetadata(*this, AsText(source), query, sizes, resolutions);
+               });
+}
+
+FString UKelvorTextureService::ReadMetadata(EKelvorResult& result, TArray<FIntPoint>& sizes,
+                                            TArray<FVector2D>& resolutions, const FString& path,
+                                            FString query) const
+{
+    return Try(result, this,
+               "class FString __cdecl UKelvorTextureService::ReadMetadata(enum EKelvorResult &,class "
+               "TArray<struct FIntPoint,class TSizedDefaultAllocator<32> > &,class TArray<struct "
+               "FVector2D,class TSizedDefaultAllocator<32> > &,const class FString &,class FString) const",
+               [&]
+               {
+                   sizes.clear();
+                   resolutions.clear();
+                   const auto mapping = bits::fs::CreateFileMapping(bits::fs::ToPath(ToConstString(path)));
+                   return GetMetadata(*this, mapping->GetView(), query, sizes, resolutions);
+               });
+}
+
+bool UKelvorTextureService::Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel, UTexture2D* texture)
+{
+    if (!IsLive(texture))
+        return false;
+    pixelFormat = texture->GetPixelFormat();
+    hasAlphaChannel = texture->HasAlphaChannel();
+    return true;
+}
+
+void UKelvorTextureService::PurgeCache(EKelvorResult& result, UTexture2D* texture) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorTextureService::PurgeCache(enum EKelvorResult &,class UTexture2D *) const",
+        [&] { GetPlatformData(texture); });
+}
+
+void UKelvorTextureService::AverageColor(EKelvorResult& result, FColor& color, UTexture2D* texture,
+                                         FColor defaultColor) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorTextureService::AverageColor(enum EKelvorResult &,struct FColor &,class "
+        "UTexture2D *,struct FColor) const",
+        [&]
+        {
+            color = defaultColor;
+            const FTexturePlatformData& data = GetPlatformData(texture);
+            const FTexture2DMipMap& smallest = data.Mips.back();
+            const FPixelFormatInfo info = GetPixelFormatInfo(data.PixelFormat);
+            TArray<FColor> colors = orvan::kelvor::UnpackColors(data.PixelFormat, smallest);
+            if (colors.size() != 1)
+                colors = FImageUtils::ImageResize((smallest.SizeX + info.blockSizeX - 1) / info.blockSizeX,
+                                                  (smallest.SizeY + info.blockSizeY - 1) / info.blockSizeY,
+                                                  colors, 1, 1);
+            color = colors.front();
+        });
+}

@@ -1,0 +1,62 @@
+#pragma once
+
+#include "Source/Kelvor/system/tarsk.hpp"
+#include "engine/core/color.hpp"
+#include "engine/texture/texture.hpp"
+
+/// What is drawn beyond a texture's edge. The numbers are those of TextureAddress.
+enum class EKelvorTextureAddress : std::uint8_t
+{
+    wrap,
+    clamp,
+    mirror
+};
+
+const UEnum& StaticEnum(EKelvorTextureAddress);
+
+/// Makes textures of images.
+///
+/// A texture belongs to whoever asked for it: the service keeps none. `mipmapping` asks for all smaller
+/// levels, `pow2` shrinks the sides to powers of two where the kind of image allows it, and `query` asks for
+/// one text about the image.
+class UKelvorTextureService : public UKelvorTarskBase
+{
+public:
+    static const UClass& StaticClass();
+
+    void Setup(EKelvorResult& result, UKelvorTarsk* tarsk);
+
+    /// The first frame, or null for an image without any. Not every kind of image tells size and resolution;
+    /// these are zero then.
+    UTexture2D* Load(EKelvorResult& result, FIntPoint& size, FVector2D& resolution,
+                     const TArray<std::uint8_t>& source, FName name, bool srgb, EKelvorTextureAddress address,
+                     bool mipmapping, bool pow2) const;
+    void LoadFrames(EKelvorResult& result, TArray<UTexture2D*>& frames, TArray<FIntPoint>& sizes,
+                    TArray<FVector2D>& resolutions, FString& metadata, const TArray<std::uint8_t>& source,
+                    FName name, FString query, bool srgb, EKelvorTextureAddress address, bool mipmapping,
+                    bool pow2) const;
+
+    /// The same for files. With `seek`, one that isn't there is looked for under the extensions of images.
+    UTexture2D* Read(EKelvorResult& result, FIntPoint& size, FVector2D& resolution, const FString& path,
+                     bool seek, FName name, bool srgb, EKelvorTextureAddress address, bool mipmapping,
+                     bool pow2) const;
+    void ReadFrames(EKelvorResult& result, TArray<UTexture2D*>& frames, TArray<FIntPoint>& sizes,
+                    TArray<FVector2D>& resolutions, FString& metadata, const FString& path, bool seek,
+                    FName name, FString query, bool srgb, EKelvorTextureAddress address, bool mipmapping,
+                    bool pow2) const;
+
+    /// What is known of an image without looking at its pixels.
+    FString LoadMetadata(EKelvorResult& result, TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions,
+                         const TArray<std::uint8_t>& source, FString query) const;
+    FString ReadMetadata(EKelvorResult& result, TArray<FIntPoint>& sizes, TArray<FVector2D>& resolutions,
+                         const FString& path, FString query) const;
+
+    /// False for no live texture.
+    static bool Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel, UTexture2D* texture);
+
+    /// Only checks the texture: there is no cache.
+    void PurgeCache(EKelvorResult& result, UTexture2D* texture) const;
+
+    /// One colour for the whole texture, made of its smallest level. The default when it fails.
+    void AverageColor(EKelvorResult& result, FColor& color, UTexture2D* texture, FColor defaultColor) const;
+};

@@ -1,0 +1,39 @@
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace orvan::codec
+{
+
+/// Reads numbers anywhere in bytes from outside. Behind their end there are zeros.
+struct ByteReader
+{
+    std::string_view bytes;
+    bool isBigEndian = false;
+
+    std::uint32_t Get(std::uint64_t offset, int size) const
+    {
+        std::uint32_t value = 0;
+        for (int i = 0; i < size; ++i)
+        {
+            const std::uint64_t at = offset + static_cast<std::uint64_t>(isBigEndian ? i : size - 1 - i);
+            value = value << 8 | (at < bytes.size() ? static_cast<std::uint8_t>(bytes[at]) : 0u);
+        }
+        return value;
+    }
+
+    std::uint32_t Get8(std::uint64_t offset) const { return Get(offset, 1); }
+
+    std::uint32_t Get16(std::uint64_t offset) const { return Get(offset, 2); }
+
+    std::uint32_t Get32(std::uint64_t offset) const { return Get(offset, 4); }
+
+    /// As many bytes as there are, up to a size.
+    std::string_view GetBytes(std::uint64_t offset, std::uint64_t size) const
+    {
+        return offset < bytes.size() ? bytes.substr(offset, size) : std::string_view();
+    }
+};
+
+} // namespace orvan::codec

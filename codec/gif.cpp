@@ -1,0 +1,128 @@
+#include "codec/formats.hpp"
+
+#include <algorithm>
+#include <cstring>
+#include <gif_lib.h>
+#include <memory>
+#include <vector>
+
+namespace orvan::codec
+{
+
+namespace
+{
+
+struct GifCloser
+{
+    void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
+};
+
+void Check(int status, const GifFileType& gif)
+{
+    if (status != GIF_OK)
+    {
+        const char* const reason = GifErrorString(gif.Error);
+        RaiseUnreadablePixels(reason ? reason : "");
+    }
+}
+
+/// What is drawn over a picture pixel by pixel is drawn here on nothing.
+Image ReadPixels(GifFileType& gif, int transparentIndex)
+{
+    const GifImageDesc& place = gif.Image;
+    Image image = MakeImage(PixelFormat::Bgra8, static_cast<std::uint64_t>(place.Width),
+                            static_cast<std::uint64_t>(place.Height));
+    const ColorMapObject* const colors = place.ColorMap ? place.ColorMap : gif.SColorMap;
+    std::vector<GifPixelType> row(static_cast<std::size_t>(place.Width));
+    const auto readRow = [&](int y)
+    {
+        Check(DGifGetLine(&gif, row.data(), place.Width), gif);
+        std::uint8_t* pixel = image.pixels.data() + static_cast<std::size_t>(y) * row.size() * 4;
+        for (const GifPixelType index : row)
+        {
+            if (index != transparentIndex && colors && index < colors->ColorCount)
+            {
+                const GifColorType& color = colors->Colors[index];
+                const std::uint8_t bytes[] = {color.Blue, color.Green, color.Red, 255};
+                std::memcpy(pixel, bytes, 4);
+            }
+            pixel += 4;
+        }
+    };
+
+    static constexpr struct
+    {
+        int first, step;
+    } kPasses[] = {{0, 8}, {4, 8}, {2, 4}, {1, 2}};
+
+    if (place.Interlace)
+        for (const auto& pass : kPasses)
+            for (int y = pass.first; y < place.Height; y += pass.step)
+                readRow(y);
+    else
+        for (int y = 0; y < place.Height; ++y)
+            readRow(y);
+    return image;
+}
+
+void SkipPixels(GifFileType& gif)
+{
+    int codeSize;
+    GifByteType* block;
+    Check(DGifGetCode(&gif, &codeSize, &block), gif);
+    while (block)
+        Check(DGifGetCodeNext(&gif, &block), gif);
+}
+
+} // namespace
+
+bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
+{
+    const auto read = [](GifFileType* gif, GifByteType* target, int size)
+    {
+        std::string_view& rest = *static_cast<std::string_view*>(gif->UserData);
+        const std::size_t taken = rest.copy(reinterpret_cast<char*>(target), static_cast<std::size_t>(size));
+        rest.remove_prefix(taken);
+        return static_cast<int>(taken);
+    };
+    const std::unique_ptr<GifFileType, GifCloser> gif(DGifOpen(&file, read, nullptr));
+    if (!gif)
+        return false;
+    int transparentIndex = NO_TRANSPARENT_COLOR;
+    for (;;)
+    {
+        GifRecordType record;
+        const int status = DGifGetRecordType(gif.get(), &record);
+        if (status != GIF_OK && gif->ImageCount > 0)
+            return true; // many files lack the end mark
+        Check(status, *gif);
+        if (record == TERMINATE_RECORD_TYPE)
+            return true;
+        if (record == EXTENSION_RECORD_TYPE)
+        {
+            int code;
+            GifByteType* block;
+            Check(DGifGetExtension(gif.get(), &code, &block), *gif);
+            GraphicsControlBlock control;
+            if (code == GRAPHICS_EXT_FUNC_CODE && block &&
+                DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK)
+                transparentIndex = control.TransparentColor;
+            while (block)
+                Check(DGifGetExtensionNext(gif.get(), &block), *gif);
+            continue;
+        }
+        Check(DGifGetImageDesc(gif.get()), *gif);
+        Frame frame;
+        frame.width = gif->Image.Width;
+        frame.height = gif->Image.Height;
+        frame.metadata.emplace();
+        if (withPixels)
+            frame.image = ReadPixels(*gif, transparentIndex);
+        else
+            SkipPixels(*gif);
+        transparentIndex = NO_TRANSPARENT_COLOR;
+        handle(std::move(frame));
+    }
+}
+
+} // namespace orvan::codec

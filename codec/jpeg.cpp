@@ -1,0 +1,159 @@
+#include "codec/formats.hpp"
+
+#include <csetjmp>
+#include <cstdio>
+#include <jpeglib.h>
+
+namespace orvan::codec
+{
+
+namespace
+{
+
+/// The library leaves a failed call by a jump. So each group of calls stands in a method of its own that has
+/// nothing to destroy.
+class JpegDecoder
+{
+public:
+    JpegDecoder()
+    {
+        jpeg_.err = jpeg_std_error(&errors_);
+        jpeg_.client_data = this;
+        errors_.error_exit = &Fail;
+        errors_.output_message = [](j_common_ptr) {};
+        progress_.progress_monitor = &LimitScans;
+    }
+
+    JpegDecoder(const JpegDecoder&) = delete;
+
+    ~JpegDecoder() { jpeg_destroy_decompress(&jpeg_); }
+
+    bool ReadHeader(std::string_view file)
+    {
+        if (setjmp(jump_))
+            return false;
+        jpeg_create_decompress(&jpeg_);
+        jpeg_.progress = &progress_;
+        jpeg_mem_src(&jpeg_, reinterpret_cast<const unsigned char*>(file.data()), file.size());
+        jpeg_save_markers(&jpeg_, kMetadataMarker, 0xffff);
+        return jpeg_read_header(&jpeg_, TRUE) == JPEG_HEADER_OK;
+    }
+
+    Frame GetFrame() const
+    {
+        Frame frame;
+        frame.width = static_cast<std::int32_t>(jpeg_.image_width);
+        frame.height = static_cast<std::int32_t>(jpeg_.image_height);
+        constexpr int kPerInch = 1, kPerCentimetre = 2;
+        const double unit = jpeg_.density_unit == kPerCentimetre ? 2.54 : 1;
+        if ((jpeg_.density_unit == kPerInch || unit != 1) && jpeg_.X_density != 0 && jpeg_.Y_density != 0)
+        {
+            frame.horizontalResolution = jpeg_.X_density * unit;
+            frame.verticalResolution = jpeg_.Y_density * unit;
+        }
+        Metadata& metadata = frame.metadata.emplace();
+        constexpr std::string_view kTags("Exif\0\0", 6), kProperties("http://ns.adobe.com/xap/1.0/\0", 29);
+        for (const jpeg_marker_struct* marker = jpeg_.marker_list; marker; marker = marker->next)
+        {
+            const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
+            if (data.starts_with(kTags))
+                ReadTiffTags(metadata, "/app1/ifd/", data.substr(kTags.size()));
+            else if (data.starts_with(kProperties))
+                ReadProperties(metadata, "/xmp/", data.substr(kProperties.size()));
+        }
+        return frame;
+    }
+
+    PixelFormat GetFormat() const
+    {
+        return jpeg_.jpeg_color_space == JCS_GRAYSCALE ? PixelFormat::Gray8 : PixelFormat::Bgra8;
+    }
+
+    bool ReadPixels(std::uint8_t* pixels, std::size_t rowSize)
+    {
+        if (setjmp(jump_))
+            return false;
+        const bool isForPrint = jpeg_.num_components == 4;
+        jpeg_.out_color_space = isForPrint                                ? JCS_CMYK
+                                : jpeg_.jpeg_color_space == JCS_GRAYSCALE ? JCS_GRAYSCALE
+                                                                          : JCS_EXT_BGRA;
+        jpeg_start_decompress(&jpeg_);
+        while (jpeg_.output_scanline < jpeg_.output_height)
+        {
+            JSAMPROW row = pixels + jpeg_.output_scanline * rowSize;
+            jpeg_read_scanlines(&jpeg_, &row, 1);
+            if (isForPrint)
+                ConvertInks(row, rowSize);
+        }
+        return true;
+    }
+
+    const char* GetError() const { return error_; }
+
+private:
+    static constexpr int kMetadataMarker = JPEG_APP0 + 1;
+
+    /// Adobe's programs store how much light an ink lets through, not how much of it there is.
+    void ConvertInks(std::uint8_t* row, std::size_t rowSize) const
+    {
+        const int inversion = jpeg_.saw_Adobe_marker ? 0 : 255;
+        for (std::uint8_t* pixel = row; pixel != row + rowSize; pixel += 4)
+        {
+            const int black = pixel[3] ^ inversion;
+            const auto mix = [&](int ink)
+            { return static_cast<std::uint8_t>((ink ^ inversion) * black / 255); };
+            const std::uint8_t red = mix(pixel[0]);
+            pixel[0] = mix(pixel[2]);
+            pixel[1] = mix(pixel[1]);
+            pixel[2] = red;
+            pixel[3] = 255;
+        }
+    }
+
+    static void Fail(j_common_ptr jpeg)
+    {
+        auto* const self = static_cast<JpegDecoder*>(jpeg->client_data);
+        jpeg->err->format_message(jpeg, self->error_);
+        std::longjmp(self->jump_, 1);
+    }
+
+    /// Each scan goes over the whole image, and a small file can have very many.
+    static void LimitScans(j_common_ptr jpeg)
+    {
+        constexpr int kMaxScans = 200;
+        if (jpeg->is_decompressor && reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > kMaxScans)
+        {
+            auto* const self = static_cast<JpegDecoder*>(jpeg->client_data);
+            std::snprintf(self->error_, sizeof self->error_, "too many scans");
+            std::longjmp(self->jump_, 1);
+        }
+    }
+
+    jpeg_decompress_struct jpeg_{};
+    jpeg_error_mgr errors_{};
+    jpeg_progress_mgr progress_{};
+    std::jmp_buf jump_;
+    char error_[JMSG_LENGTH_MAX] = "";
+};
+
+} // namespace
+
+bool ReadJpeg(std::string_view file, bool withPixels, const FrameHandler& handle)
+{
+    JpegDecoder decoder;
+    if (!decoder.ReadHeader(file))
+        return false;
+    Frame frame = decoder.GetFrame();
+    if (withPixels)
+    {
+        frame.image = MakeImage(decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
+                                static_cast<std::uint64_t>(frame.height));
+        Array<std::uint8_t>& pixels = frame.image.pixels;
+        if (!decoder.ReadPixels(pixels.data(), pixels.size() / static_cast<std::size_t>(frame.height)))
+            RaiseUnreadablePixels(decoder.GetError());
+    }
+    handle(std::move(frame));
+    return true;
+}
+
+} // namespace orvan::codec

@@ -1,0 +1,62 @@
+#include "codec/reader.hpp"
+
+#include <cstring>
+#include <limits>
+#include <memory>
+
+#define STB_IMAGE_IMPLEMENTATION
+#define STB_IMAGE_STATIC
+#define STBI_NO_STDIO
+#define STBI_NO_FAILURE_STRINGS
+#define STBI_ONLY_HDR
+#define STBI_ONLY_TGA
+#define STBI_ONLY_PSD
+#define STBI_ONLY_PIC
+#define STBI_ONLY_PNM
+#pragma GCC diagnostic push
+#pragma GCC diagnostic ignored "-Wunused-function"
+#include <stb/stb_image.h>
+#pragma GCC diagnostic pop
+
+namespace orvan::codec
+{
+
+std::optional<Image> ReadWithStbi(std::string_view file)
+{
+    if (file.size() > std::numeric_limits<int>::max())
+        return {};
+    const auto* const bytes = reinterpret_cast<const stbi_uc*>(file.data());
+    const auto size = static_cast<int>(file.size());
+    int width, height, channels;
+    if (!stbi_info_from_memory(bytes, size, &width, &height, &channels))
+        return {};
+    // An HDR file is unpacked to floats first.
+    CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height),
+              stbi_is_hdr_from_memory(bytes, size) ? 16 : 4);
+    const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
+        stbi_load_from_memory(bytes, size, &width, &height, &channels, 0), stbi_image_free);
+    if (!pixels)
+        return {};
+
+    const PixelFormat format = channels == 1   ? PixelFormat::Gray8
+                               : channels == 2 ? PixelFormat::GrayAlpha8
+                                               : PixelFormat::Bgra8;
+    Image image = MakeImage(format, static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height));
+    if (format != PixelFormat::Bgra8)
+    {
+        std::memcpy(image.pixels.data(), pixels.get(), image.pixels.size());
+        return image;
+    }
+    const stbi_uc* source = pixels.get();
+    for (std::uint8_t* pixel = image.pixels.begin(); pixel != image.pixels.end(); pixel += 4)
+    {
+        pixel[0] = source[2];
+        pixel[1] = source[1];
+        pixel[2] = source[0];
+        pixel[3] = channels == 4 ? source[3] : 255;
+        source += channels;
+    }
+    return image;
+}
+
+} // namespace orvan::codec

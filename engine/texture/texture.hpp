@@ -1,0 +1,68 @@
+#pragma once
+
+#include "engine/object/object.hpp"
+#include "engine/texture/pixel_format.hpp"
+#include "runtime/bits/container/array/array.hpp"
+
+#include <cstdint>
+#include <memory>
+#include <vector>
+
+/// A texture at one size: rows of pixels, or of blocks of them, without padding.
+struct FTexture2DMipMap
+{
+    std::uint16_t SizeX = 0;
+    std::uint16_t SizeY = 0;
+    orvan::Array<std::uint8_t> BulkData;
+};
+
+/// The bytes that a level takes.
+constexpr std::uint64_t GetMipSize(EPixelFormat format, std::uint64_t width, std::uint64_t height)
+{
+    const FPixelFormatInfo info = GetPixelFormatInfo(format);
+    return (width + info.blockSizeX - 1) / info.blockSizeX *
+           ((height + info.blockSizeY - 1) / info.blockSizeY) * info.blockBytes;
+}
+
+/// What is drawn of a texture: the same picture at falling sizes, the largest first.
+struct FTexturePlatformData
+{
+    std::int32_t SizeX = 0;
+    std::int32_t SizeY = 0;
+    EPixelFormat PixelFormat = PF_Unknown;
+    std::vector<FTexture2DMipMap> Mips;
+};
+
+/// What is drawn beyond a texture's edge.
+enum TextureAddress : std::uint8_t
+{
+    TA_Wrap,
+    TA_Clamp,
+    TA_Mirror
+};
+
+class UTexture2D : public UObject
+{
+public:
+    static const UClass& StaticClass();
+
+    /// Takes the platform data over into what is drawn.
+    void UpdateResource() { ++resourceUpdates_; }
+
+    /// How often that has happened.
+    int GetResourceUpdates() const { return resourceUpdates_; }
+
+    EPixelFormat GetPixelFormat() const { return PlatformData ? PlatformData->PixelFormat : PF_Unknown; }
+
+    bool HasAlphaChannel() const;
+
+    bool SRGB = true;
+    TextureAddress AddressX = TA_Wrap;
+    TextureAddress AddressY = TA_Wrap;
+    /// The file that it was made of.
+    FString SourceFilePath;
+    std::unique_ptr<FTexturePlatformData> PlatformData;
+
+private:
+    int resourceUpdates_ = 0;
+};

@@ -1,0 +1,170 @@
+#include "codec/reader.hpp"
+
+#include "runtime/bits/container/ttree/serialization/base64.hpp"
+#include "runtime/bits/error/error.hpp"
+#include "tests/codec/pictures.hpp"
+
+#include <gmock/gmock.h>
+
+#include <Imath/half.h>
+#include <cstring>
+
+namespace orvan::codec
+{
+
+namespace
+{
+
+using rt::bits::ttree::ReadBase64;
+using ::testing::ElementsAre;
+
+std::string Decode(const char* text)
+{
+    const Array<char> bytes = ReadBase64(text);
+    return {bytes.begin(), bytes.end()};
+}
+
+std::vector<Frame> Read(std::string_view file, bool withPixels = true)
+{
+    std::vector<Frame> frames;
+    if (!ReadFrames(file, withPixels, [&](Frame&& frame) { frames.push_back(std::move(frame)); }))
+        frames.clear();
+    return frames;
+}
+
+std::string GetFile(std::string_view name)
+{
+    for (const testing::Picture& picture : testing::kPictures)
+        if (picture.name == name)
+            return Decode(picture.file);
+    return {};
+}
+
+TEST(ReadFrames, ShowsWhatOtherProgramsShow)
+{
+    for (const testing::Picture& picture : testing::kPictures)
+    {
+        SCOPED_TRACE(picture.name);
+        const std::string file = Decode(picture.file);
+        const std::vector<Frame> frames = Read(file), sizes = Read(file, false);
+        ASSERT_EQ(frames.size(), picture.frames.size());
+        ASSERT_EQ(sizes.size(), frames.size());
+        for (std::size_t i = 0; i < frames.size(); ++i)
+        {
+            const testing::Picture::Frame& expected = picture.frames[i];
+            const Image& image = frames[i].image;
+            EXPECT_EQ(image.format, expected.format);
+            EXPECT_THAT((std::array{frames[i].width, frames[i].height}),
+                        ElementsAre(expected.width, expected.height));
+            EXPECT_THAT((std::array{sizes[i].width, sizes[i].height}),
+                        ElementsAre(expected.width, expected.height));
+            EXPECT_EQ(sizes[i].image.pixels.size(), 0u);
+            const std::string pixels = Decode(expected.pixels);
+            EXPECT_THAT(image.pixels,
+                        ::testing::ElementsAreArray(reinterpret_cast<const std::uint8_t*>(pixels.data()),
+                                                    pixels.size()));
+        }
+    }
+}
+
+TEST(ReadFrames, TellsResolutionAndTexts)
+{
+    const Frame png = Read(GetFile("rgba8.png"), false).at(0);
+    EXPECT_NEAR(png.horizontalResolution, 72, 0.02);
+    EXPECT_EQ(png.metadata->at("/tEXt/{str=Title}"), "Shirt");
+    EXPECT_EQ(Read(GetFile("progressive.jpg"), false).at(0).verticalResolution, 150);
+    EXPECT_EQ(Read(GetFile("moving.gif"), false).at(0).horizontalResolution, 96);
+    const Frame tiff = Read(GetFile("pages.tif"), false).at(0);
+    EXPECT_EQ(tiff.metadata->at("/ifd/{ushort=270}"), "two pages");
+    EXPECT_EQ(tiff.metadata->at("/ifd/{ushort=256}"), std::nullopt);
+}
+
+/// Cut off or with other bytes, a file is refused, or gives frames, but never more than that.
+TEST(ReadFrames, SurvivesDamagedFiles)
+{
+    for (const testing::Picture& picture : testing::kPictures)
+    {
+        const std::string file = Decode(picture.file);
+        const auto read = [](std::string_view damaged)
+        {
+            try
+            {
+                Read(damaged);
+            }
+            catch (const rt::diag::Error&)
+            {
+            }
+        };
+        for (std::size_t i = 0; i < file.size(); ++i)
+        {
+            read(std::string(file, 0, i));
+            std::string changed = file;
+            changed[i] = static_cast<char>(changed[i] ^ 0x15);
+            read(changed);
+        }
+    }
+}
+
+TEST(ReadFrames, TakesNoMemoryForHugeClaims)
+{
+    std::string bitmap = GetFile("rgb.bmp");
+    const std::int32_t side = 60000;
+    std::memcpy(bitmap.data() + 18, &side, sizeof side);
+    std::memcpy(bitmap.data() + 22, &side, sizeof side);
+    EXPECT_THROW(Read(bitmap), rt::diag::IoError);
+    EXPECT_EQ(Read(bitmap, false).at(0).width, side);
+}
+
+TEST(ReadFrames, UnpacksRunsOfColors)
+{
+    // 4 x 2 pixels of 8 bits: 3 times colour 1, colour 0; in the row above only the last two: 1, 0.
+    std::string bitmap("BM\0\0\0\0\0\0\0\0\x3e\0\0\0\x28\0\0\0\4\0\0\0\2\0\0\0\1\0\x08\0\1\0\0\0"
+                       "\0\0\0\0\0\0\0\0\0\0\0\0\2\0\0\0\0\0\0\0\x01\x02\x03\0\x11\x12\x13\0"
+                       "\3\1\1\0\0\0\0\2\2\0\1\1\1\0\0\1",
+                       78);
+    const Image image = Read(bitmap).at(0).image;
+    EXPECT_THAT(image.pixels, ElementsAre(0, 0, 0, 0, 0, 0, 0, 0, 17, 18, 19, 255, 1, 2, 3, 255, //
+                                          17, 18, 19, 255, 17, 18, 19, 255, 17, 18, 19, 255, 1, 2, 3, 255));
+}
+
+TEST(ReadProperties, FindsAttributesElementsAndFirstItems)
+{
+    Metadata metadata;
+    ReadProperties(
+        metadata, "/xmp/",
+        "<x:xmpmeta xmlns:x='adobe:ns:meta/'><rdf:RDF><rdf:Description xmp:Rating='5'>"
+        "<dc:title><rdf:Alt><rdf:li xml:lang='x-default'>A &amp; B</rdf:li><rdf:li>C</rdf:li></rdf:Alt>"
+        "</dc:title><tiff:Make>D</tiff:Make></rdf:Description></rdf:RDF></x:xmpmeta>");
+    EXPECT_EQ(metadata,
+              (Metadata{{"/xmp/xmp:Rating", "5"}, {"/xmp/dc:title", "A & B"}, {"/xmp/tiff:Make", "D"}}));
+}
+
+TEST(ReadWithStbi, ReadsOtherFormats)
+{
+    const std::optional<Image> color = ReadWithStbi("P6 2 1 255\nabcdef");
+    ASSERT_TRUE(color);
+    EXPECT_EQ(color->format, PixelFormat::Bgra8);
+    EXPECT_THAT(color->pixels, ElementsAre('c', 'b', 'a', 255, 'f', 'e', 'd', 255));
+    EXPECT_EQ(ReadWithStbi("P5 2 1 255\nab")->format, PixelFormat::Gray8);
+    EXPECT_FALSE(ReadWithStbi("just some text, and no image at all"));
+}
+
+TEST(Scale, TakesTheMeanOfAreas)
+{
+    Image image = MakeImage(PixelFormat::Gray8, 3, 2);
+    std::ranges::copy(std::array{0, 90, 30, 60, 30, 90}, image.pixels.begin());
+    EXPECT_THAT(Scale(image, 1, 1).pixels, ElementsAre(50));
+    EXPECT_THAT(Scale(image, 2, 1).pixels, ElementsAre(40, 60)); // 1 1/2 columns each
+    EXPECT_EQ(Scale(image, 3, 2).pixels, image.pixels);
+
+    Image half = MakeImage(PixelFormat::GrayHalf, 2, 1);
+    const Imath::half values[] = {1.5f, -0.5f};
+    std::memcpy(half.pixels.data(), values, sizeof values);
+    Imath::half mean;
+    std::memcpy(&mean, Scale(half, 1, 1).pixels.data(), sizeof mean);
+    EXPECT_EQ(mean, 0.5f);
+}
+
+} // namespace
+
+} // namespace orvan::codec
