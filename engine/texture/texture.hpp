@@ -41,7 +41,33 @@ enum TextureAddress : std::uint8_t
     TA_Mirror
 };
 
-class UTexture2D : public UObject
+/// How a texture is drawn, whatever its pixels are.
+struct FTextureSettings
+{
+    bool SRGB = true;
+    TextureAddress AddressX = TA_Wrap;
+    TextureAddress AddressY = TA_Wrap;
+};
+
+enum ETextureSourceFormat : std::uint8_t
+{
+    TSF_Invalid = 0,
+    TSF_G8 = 1,
+    TSF_BGRA8 = 2,
+    TSF_RGBA16 = 4,
+    TSF_RGBA16F = 5,
+};
+
+/// The picture that the editor keeps with an asset, to make what is drawn of it.
+struct FTextureSource
+{
+    std::int32_t SizeX = 0;
+    std::int32_t SizeY = 0;
+    ETextureSourceFormat Format = TSF_Invalid;
+    orvan::Array<std::uint8_t> Data;
+};
+
+class UTexture2D : public UObject, public FTextureSettings
 {
 public:
     static const UClass& StaticClass();
@@ -56,9 +82,7 @@ public:
 
     bool HasAlphaChannel() const;
 
-    bool SRGB = true;
-    TextureAddress AddressX = TA_Wrap;
-    TextureAddress AddressY = TA_Wrap;
+    FTextureSource Source;
     /// The file that it was made of.
     FString SourceFilePath;
     std::unique_ptr<FTexturePlatformData> PlatformData;

@@ -2,6 +2,7 @@
 
 #include "Source/Kelvor/services/texture_colors.hpp"
 #include "Source/Kelvor/services/texture_loading.hpp"
+#include "Source/Kelvor/system/asset.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/texture/image.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
@@ -30,6 +31,35 @@ const FTexturePlatformData& GetPlatformData(const UTexture2D* texture)
     if (!IsLive(texture) || !texture->PlatformData || texture->PlatformData->Mips.empty())
         ORVAN_RAISE(diag::ValueError, "texture object is invalid");
     return *texture->PlatformData;
+}
+
+ETextureSourceFormat GetSourceFormat(EPixelFormat format)
+{
+    switch (format)
+    {
+    case PF_B8G8R8A8:
+    case PF_G16R16:
+    case PF_R8G8B8A8:
+    case PF_A8R8G8B8:
+    case PF_R16G16_UINT:
+    case PF_XGXR8:
+    case PF_R8G8B8A8_UINT:
+    case PF_R8G8B8A8_SNORM:
+        return TSF_BGRA8;
+    case PF_G8:
+    case PF_R8_UINT:
+    case PF_L8:
+        return TSF_G8;
+    case PF_FloatRGBA:
+        return TSF_RGBA16F;
+    case PF_R16G16B16A16_UINT:
+    case PF_R16G16B16A16_SINT:
+    case PF_R16G16B16A16_UNORM:
+    case PF_R16G16B16A16_SNORM:
+        return TSF_RGBA16;
+    default:
+        ORVAN_RAISE(diag::NotImplementedError, "pixel format is not supported", diag::ValueInfo<int>(format));
+    }
 }
 
 /// The path itself if anything is there, or else with the first extension under which something is.
@@ -156,6 +186,7 @@ const UClass& UKelvorTextureService::StaticClass()
                       Advanced("sizes, resolutions"))
             .Function("Inspect", &Self::Inspect, "pixelFormat, hasAlphaChannel, texture", Pure)
             .Function("PurgeCache", &Self::PurgeCache, "result, texture")
+            .Function("WriteAsset", &Self::WriteAsset, "result, texture, assetPath")
             .Function("AverageColor", &Self::AverageColor,
                       "result, color, texture, defaultColor=(R=127,G=127,B=127,A=255)");
     return type;
@@ -302,6 +333,31 @@ void UKelvorTextureService::PurgeCache(EKelvorResult& result, UTexture2D* textur
     Try(result, this,
         "void __cdecl UKelvorTextureService::PurgeCache(enum EKelvorResult &,class UTexture2D *) const",
         [&] { GetPlatformData(texture); });
+}
+
+UTexture2D* UKelvorTextureService::WriteAsset(EKelvorResult& result, UTexture2D* texture,
+                                              FString assetPath) const
+{
+    return Try(result, this,
+               "class UTexture2D *__cdecl UKelvorTextureService::WriteAsset(enum EKelvorResult &,class "
+               "UTexture2D *,class FString) const",
+               [&]
+               {
+                   const FTexturePlatformData& data = GetPlatformData(texture);
+                   const FTexture2DMipMap& largest = data.Mips.front();
+                   const ETextureSourceFormat format = GetSourceFormat(data.PixelFormat);
+                   auto* const asset = orvan::kelvor::MakeAsset<UTexture2D>(assetPath);
+                   if (!asset)
+                       ORVAN_RAISE(diag::ValueError, "package name is invalid",
+                                   diag::NameInfo(ToConstString(assetPath)));
+                   static_cast<FTextureSettings&>(*asset) = *texture;
+                   asset->PlatformData = std::make_unique<FTexturePlatformData>(
+                       FTexturePlatformData{data.SizeX, data.SizeY, data.PixelFormat, {largest}});
+                   asset->Source = {data.SizeX, data.SizeY, format, largest.BulkData};
+                   asset->UpdateResource();
+                   asset->PostEditChange();
+                   return asset;
+               });
 }
 
 void UKelvorTextureService::AverageColor(EKelvorResult& result, FColor& color, UTexture2D* texture,

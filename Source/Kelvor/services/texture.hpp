@@ -57,6 +57,10 @@ public:
     /// Only checks the texture: there is no cache.
     void PurgeCache(EKelvorResult& result, UTexture2D* texture) const;
 
+    /// Makes an asset of the largest level, for the editor to save. A format of four bytes is stored as if it
+    /// were in the order of blue, green, red and alpha.
+    UTexture2D* WriteAsset(EKelvorResult& result, UTexture2D* texture, FString assetPath) const;
+
     /// One colour for the whole texture, made of its smallest level. The default when it fails.
     void AverageColor(EKelvorResult& result, FColor& color, UTexture2D* texture, FColor defaultColor) const;
 };

@@ -276,6 +276,27 @@ TEST_F(TextureTest, InspectsTextures)
     EXPECT_EQ(project.TakeMessages(), "Error occurred: texture object is invalid.|");
 }
 
+TEST_F(TextureTest, MakesAssets)
+{
+    const auto write = [&](UTexture2D* texture, const FString& path)
+    { return CallFunction<UTexture2D*>(service, "WriteAsset", result, texture, path); };
+    UTexture2D* const texture = Load(GetPicture("rgba8.png"), true);
+    UTexture2D* const asset = write(texture, "/Game/A/Rock.Rock");
+    ASSERT_TRUE(asset) << project.messages;
+    EXPECT_EQ(asset->GetPathName(), "/Game/A/Rock.Rock");
+    EXPECT_TRUE(asset->HasAnyFlags(RF_Standalone));
+    EXPECT_EQ(asset->AddressY, TA_Mirror);
+    EXPECT_EQ(GetLevels(*asset), "5x4 ");
+    EXPECT_EQ(asset->Source.Format, TSF_BGRA8);
+    EXPECT_EQ(asset->Source.Data, texture->PlatformData->Mips[0].BulkData);
+    asset->ClearFlags(RF_Standalone);
+
+    EXPECT_FALSE(write(texture, ""));
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: package name is invalid.|");
+    EXPECT_FALSE(write(Load(Decode(testing::kDds)), "/Game/A/Other.Other"));
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: pixel format is not supported.|");
+}
+
 TEST_F(TextureTest, AveragesColors)
 {
     const struct
