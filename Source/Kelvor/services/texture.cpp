@@ -10,6 +10,10 @@
 
 #include <boost/filesystem/operations.hpp>
 
+#include <algorithm>
+#include <array>
+#include <cstring>
+
 using orvan::kelvor::LoadedImage;
 using orvan::kelvor::Try;
 namespace bits = orvan::rt::bits;
@@ -131,6 +135,42 @@ void CreateTextures(const UKelvorTextureService& service, std::string_view sourc
         service.LogDebug("Processing Texture metadata (Size={})", metadata.Len());
 }
 
+TArray<FColor> ReadPixels(const UTextureRenderTarget2D& target)
+{
+    TArray<FColor> colors;
+    if (!target.GameThread_GetRenderTargetResource()->ReadPixels(colors) ||
+        colors.size() != static_cast<std::size_t>(target.SizeX) * static_cast<std::size_t>(target.SizeY))
+        ORVAN_RAISE(diag::RuntimeError, "render target resource read failed");
+    return colors;
+}
+
+/// Red, green, blue and alpha of the result each come from the render target at that place.
+TArray<FColor> ReadChannels(const std::array<UTextureRenderTarget2D*, 4>& targets)
+{
+    static constexpr std::uint8_t FColor::*kChannels[] = {&FColor::R, &FColor::G, &FColor::B, &FColor::A};
+    TArray<FColor> result = ReadPixels(*targets[0]);
+    if (std::ranges::count(targets, targets[0]) == 4)
+        return result;
+    const TArray<FColor> first = result;
+    for (std::size_t channel = 0; channel < 4; ++channel)
+    {
+        const auto* const begin = targets.begin();
+        if (std::find(begin, begin + channel, targets[channel]) != begin + channel)
+            continue; // read already
+        const TArray<FColor> colors = channel == 0 ? first : ReadPixels(*targets[channel]);
+        std::size_t taken = 0;
+        for (std::size_t to = channel; to < 4; ++to)
+        {
+            if (targets[to] != targets[channel])
+                continue;
+            for (std::size_t i = 0; i < result.size(); ++i)
+                result[i].*kChannels[to] = colors[i].*kChannels[taken];
+            ++taken;
+        }
+    }
+    return result;
+}
+
 /// The first one, or one of zeros.
 template <typename T>
 T GetFirst(const TArray<T>& elements)
@@ -186,6 +226,9 @@ const UClass& UKelvorTextureService::StaticClass()
                       Advanced("sizes, resolutions"))
             .Function("Inspect", &Self::Inspect, "pixelFormat, hasAlphaChannel, texture", Pure)
             .Function("PurgeCache", &Self::PurgeCache, "result, texture")
+            .Function("Readback", &Self::Readback, "result, renderTarget, mipmapping", Advanced("mipmapping"))
+            .Function("ReadbackChannels", &Self::ReadbackChannels,
+                      "result, r, g, b, a, srgb, address, mipmapping", Advanced("srgb, address, mipmapping"))
             .Function("WriteAsset", &Self::WriteAsset, "result, texture, assetPath")
             .Function("AverageColor", &Self::AverageColor,
                       "result, color, texture, defaultColor=(R=127,G=127,B=127,A=255)");
@@ -333,6 +376,46 @@ void UKelvorTextureService::PurgeCache(EKelvorResult& result, UTexture2D* textur
     Try(result, this,
         "void __cdecl UKelvorTextureService::PurgeCache(enum EKelvorResult &,class UTexture2D *) const",
         [&] { GetPlatformData(texture); });
+}
+
+UTexture2D* UKelvorTextureService::Readback(EKelvorResult& result, UTextureRenderTarget2D* renderTarget,
+                                            bool mipmapping) const
+{
+    const bool srgb = renderTarget && renderTarget->SRGB;
+    const auto address = static_cast<EKelvorTextureAddress>(renderTarget ? renderTarget->AddressX : TA_Wrap);
+    return ReadbackChannels(result, renderTarget, renderTarget, renderTarget, renderTarget, srgb, address,
+                            mipmapping);
+}
+
+UTexture2D* UKelvorTextureService::ReadbackChannels(EKelvorResult& result, UTextureRenderTarget2D* r,
+                                                    UTextureRenderTarget2D* g, UTextureRenderTarget2D* b,
+                                                    UTextureRenderTarget2D* a, bool srgb,
+                                                    EKelvorTextureAddress address, bool mipmapping) const
+{
+    return Try(result, this,
+               "class UTexture2D *__cdecl UKelvorTextureService::ReadbackChannels(enum EKelvorResult &,class "
+               "UTextureRenderTarget2D *,class UTextureRenderTarget2D *,class UTextureRenderTarget2D *,class "
+               "UTextureRenderTarget2D *,bool,enum EKelvorTextureAddress,bool) const",
+               [&]
+               {
+                   const std::array targets = {r, g, b, a};
+                   for (const UTextureRenderTarget2D* const target : targets)
+                       if (!target || !target->GameThread_GetRenderTargetResource())
+                           ORVAN_RAISE(diag::ValueError, "render target object is invalid");
+                   for (const UTextureRenderTarget2D* const target : targets)
+                       if (target->SizeX != r->SizeX || target->SizeY != r->SizeY)
+                           ORVAN_RAISE(diag::ValueError, "render targets are not compatible");
+                   LogDebug(
+                       "Render target readback (Width={}, Height={}, Srgb={}, Address={}, Mipmapping={}).",
+                       r->SizeX, r->SizeY, srgb, static_cast<int>(address), mipmapping);
+                   const TArray<FColor> colors = ReadChannels(targets);
+                   orvan::codec::Image image = orvan::codec::MakeImage(orvan::codec::PixelFormat::Bgra8,
+                                                                       static_cast<std::uint64_t>(r->SizeX),
+                                                                       static_cast<std::uint64_t>(r->SizeY));
+                   std::memcpy(image.pixels.data(), colors.data(), image.pixels.size());
+                   return MakeTexture(orvan::kelvor::MakeLevels(std::move(image), mipmapping),
+                                      {{}, srgb, address, mipmapping, false}, {});
+               });
 }
 
 UTexture2D* UKelvorTextureService::WriteAsset(EKelvorResult& result, UTexture2D* texture,

@@ -2,7 +2,7 @@
 
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/core/color.hpp"
-#include "engine/texture/texture.hpp"
+#include "engine/texture/render_target.hpp"
 
 /// What is drawn beyond a texture's edge. The numbers are those of TextureAddress.
 enum class EKelvorTextureAddress : std::uint8_t
@@ -56,6 +56,14 @@ public:
 
     /// Only checks the texture: there is no cache.
     void PurgeCache(EKelvorResult& result, UTexture2D* texture) const;
+
+    /// Makes a texture of what has been drawn, once all that is queued has been.
+    UTexture2D* Readback(EKelvorResult& result, UTextureRenderTarget2D* renderTarget, bool mipmapping) const;
+    /// Takes each channel from a render target of its own. One that is given for several channels fills them
+    /// with its red, green, blue and alpha, in this order.
+    UTexture2D* ReadbackChannels(EKelvorResult& result, UTextureRenderTarget2D* r, UTextureRenderTarget2D* g,
+                                 UTextureRenderTarget2D* b, UTextureRenderTarget2D* a, bool srgb,
+                                 EKelvorTextureAddress address, bool mipmapping) const;
 
     /// Makes an asset of the largest level, for the editor to save. A format of four bytes is stored as if it
     /// were in the order of blue, green, red and alpha.

@@ -259,26 +259,6 @@ Image ScaleOpaque(const Image& image, std::int32_t width, std::int32_t height)
     return scaled;
 }
 
-/// Makes each level of the one before it.
-PlatformData MakeLevels(Image image, bool mipmapping, bool pow2, decltype(codec::Scale)* scale)
-{
-    const auto floor = [](std::int32_t side)
-    { return static_cast<std::int32_t>(std::bit_floor(static_cast<std::uint32_t>(side))); };
-    if (pow2 && (floor(image.width) != image.width || floor(image.height) != image.height))
-        image = scale(image, floor(image.width), floor(image.height));
-    PlatformData data =
-        MakePlatformData(ToEngineFormat(image.format), static_cast<std::uint64_t>(image.width),
-                         static_cast<std::uint64_t>(image.height));
-    while (mipmapping && (image.width > 1 || image.height > 1))
-    {
-        Image next = scale(image, std::max(image.width / 2, 1), std::max(image.height / 2, 1));
-        AddMip(*data).BulkData = std::move(image.pixels);
-        image = std::move(next);
-    }
-    AddMip(*data).BulkData = std::move(image.pixels);
-    return data;
-}
-
 /// Looks the query up in the first frame that has metadata. One that isn't there is an error; what is no text
 /// isn't.
 bool QueryMetadata(const codec::Frame& frame, const std::string& query, std::string& metadata)
@@ -365,6 +345,26 @@ const char* LoadWithAny(ObjectTree& objects, std::string_view source, const Load
 }
 
 } // namespace
+
+std::unique_ptr<FTexturePlatformData> MakeLevels(Image image, bool mipmapping, bool pow2,
+                                                 decltype(codec::Scale)* scale)
+{
+    const auto floor = [](std::int32_t side)
+    { return static_cast<std::int32_t>(std::bit_floor(static_cast<std::uint32_t>(side))); };
+    if (pow2 && (floor(image.width) != image.width || floor(image.height) != image.height))
+        image = scale(image, floor(image.width), floor(image.height));
+    PlatformData data =
+        MakePlatformData(ToEngineFormat(image.format), static_cast<std::uint64_t>(image.width),
+                         static_cast<std::uint64_t>(image.height));
+    while (mipmapping && (image.width > 1 || image.height > 1))
+    {
+        Image next = scale(image, std::max(image.width / 2, 1), std::max(image.height / 2, 1));
+        AddMip(*data).BulkData = std::move(image.pixels);
+        image = std::move(next);
+    }
+    AddMip(*data).BulkData = std::move(image.pixels);
+    return data;
+}
 
 const char* LoadImage(ObjectTree& objects, std::string_view source, const LoadOptions& options,
                       LoadedImage& image)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "codec/image.hpp"
 #include "engine/core/containers.hpp"
 #include "engine/core/math.hpp"
 #include "engine/texture/texture.hpp"
@@ -39,6 +40,10 @@ struct LoadOptions
 /// reader has recognised the image. Returns the name of that reader.
 const char* LoadImage(ObjectTree& objects, std::string_view source, const LoadOptions& options,
                       LoadedImage& image);
+
+/// Makes each level of the one before it, by the given way of scaling.
+std::unique_ptr<FTexturePlatformData> MakeLevels(codec::Image image, bool mipmapping, bool pow2 = false,
+                                                 decltype(codec::Scale)* scale = codec::Scale);
 
 /// Reads sizes, resolutions and metadata only, of those images that may have all of them.
 void LoadImageMetadata(std::string_view source, const std::string& query, LoadedImage& image);

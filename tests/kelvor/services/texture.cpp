@@ -276,6 +276,46 @@ TEST_F(TextureTest, InspectsTextures)
     EXPECT_EQ(project.TakeMessages(), "Error occurred: texture object is invalid.|");
 }
 
+TEST_F(TextureTest, ReadsRenderTargetsBack)
+{
+    const auto make = [](std::int32_t width, FColor color)
+    {
+        auto* const target = NewObject<UTextureRenderTarget2D>();
+        target->SizeX = width;
+        target->SizeY = 2;
+        target->AddressX = TA_Clamp;
+        target->Resource = std::make_unique<FRenderTarget>();
+        target->Resource->Pixels.assign(static_cast<std::size_t>(width) * 2, color);
+        return target;
+    };
+    auto* const first = make(3, {3, 2, 1, 4}); // red 1, green 2, blue 3, alpha 4
+    auto* const second = make(3, {7, 6, 5, 8});
+    const UTexture2D* const whole = CallFunction<UTexture2D*>(service, "Readback", result, first, true);
+    ASSERT_TRUE(whole) << project.messages;
+    EXPECT_EQ(GetLevels(*whole), "3x2 1x1 ");
+    EXPECT_EQ(whole->AddressY, TA_Clamp);
+    EXPECT_THAT(whole->PlatformData->Mips[1].BulkData, ElementsAre(3, 2, 1, 4));
+
+    const auto read = [&](UTextureRenderTarget2D* g, UTextureRenderTarget2D* b, UTextureRenderTarget2D* a)
+    {
+        auto* const texture = CallFunction<UTexture2D*>(service, "ReadbackChannels", result, first, g, b, a,
+                                                        false, "wrap", false);
+        return texture ? std::vector(texture->PlatformData->Mips[0].BulkData.begin(),
+                                     texture->PlatformData->Mips[0].BulkData.begin() + 4)
+                       : std::vector<std::uint8_t>();
+    };
+    EXPECT_THAT(read(second, second, second), ElementsAre(6, 5, 1, 7));
+    EXPECT_THAT(read(second, first, second), ElementsAre(2, 5, 1, 6));
+
+    EXPECT_THAT(read(make(4, {}), first, first), ElementsAre());
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: render targets are not compatible.|");
+    EXPECT_THAT(read(make(4, {}), nullptr, first), ElementsAre());
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: render target object is invalid.|");
+    second->Resource->Pixels.clear();
+    EXPECT_THAT(read(second, first, first), ElementsAre());
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: render target resource read failed.|");
+}
+
 TEST_F(TextureTest, MakesAssets)
 {
     const auto write = [&](UTexture2D* texture, const FString& path)
