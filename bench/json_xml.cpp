@@ -1,6 +1,8 @@
 // The JSON and XML forms of a document against boost::property_tree, which reads the same texts.
 
-#include "runtime/bits/container/ttree/serialization/formats.hpp"
+#include "runtime/bits/container/ttree/serialization/byte_sink.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer.hpp"
 
 #include <benchmark/benchmark.h>
 #include <boost/property_tree/json_parser.hpp>
@@ -8,15 +10,13 @@
 
 #include <sstream>
 
-namespace orvan::rt::bits::ttree
+namespace orvan::rt
 {
 
 namespace
 {
 
 using PropertyTree = boost::property_tree::ptree;
-
-constexpr ParserLimits kNoLimits{.depth = 0, .nodeNumber = 0};
 
 /// The settings of many materials: texts, numbers and nested groups.
 TagTree MakeDocument()
@@ -40,9 +40,7 @@ TagTree MakeDocument()
 
 struct Json
 {
-    static constexpr auto* kSave = SaveJson;
-
-    static TagTree Read(const std::string& text) { return LoadJson(text, kNoLimits); }
+    static constexpr DocFormat kFormat = DocFormat::Json;
 
     static void Read(std::istream& stream, PropertyTree& document) { read_json(stream, document); }
 
@@ -51,9 +49,7 @@ struct Json
 
 struct Xml
 {
-    static constexpr auto* kSave = SaveXml;
-
-    static TagTree Read(const std::string& text) { return LoadXml(text, {.limits = kNoLimits}); }
+    static constexpr DocFormat kFormat = DocFormat::Xml;
 
     static void Read(std::istream& stream, PropertyTree& document)
     {
@@ -67,28 +63,36 @@ struct Xml
     }
 };
 
-template <typename Format>
-void Write(MemoryBuffer& target, const TagTree& document)
+DocSerializer& GetSerializer()
 {
-    ByteSink sink(target);
-    Format::kSave(sink, document, {});
-    sink.Flush();
+    static const auto serializer = []
+    {
+        TagTree settings;
+        for (const char* format : {"Json", "Xml"})
+            bits::ttree::MergeAssign(settings, Tag("Formats") / format / "Loader" / "NodeNumberLimit", 0);
+        auto result = CreateDocSerializer();
+        result->Setup(settings);
+        return result;
+    }();
+    return *serializer;
+}
+
+// Both write to memory that is kept.
+
+template <typename Format>
+const std::string& Write(const TagTree& document)
+{
+    return GetSerializer().Save(document, Format::kFormat);
 }
 
 template <typename Format>
-void Write(MemoryBuffer& target, const PropertyTree& document)
+const std::string& Write(const PropertyTree& document)
 {
-    std::ostream stream(&target);
+    static bits::ttree::MemoryBuffer memory;
+    memory.bytes.clear();
+    std::ostream stream(&memory);
     Format::Write(stream, document);
-}
-
-/// The document as both trees read it.
-template <typename Format>
-std::string MakeText()
-{
-    MemoryBuffer text;
-    Write<Format>(text, MakeDocument());
-    return text.bytes;
+    return memory.bytes;
 }
 
 template <typename Format, typename Tree>
@@ -96,7 +100,7 @@ Tree Read(const std::string& text)
 {
     if constexpr (std::same_as<Tree, TagTree>)
     {
-        return Format::Read(text);
+        return GetSerializer().Load(std::string_view(text), Format::kFormat);
     }
     else
     {
@@ -110,7 +114,7 @@ Tree Read(const std::string& text)
 template <typename Format, typename Tree>
 void Load(benchmark::State& state)
 {
-    const std::string text = MakeText<Format>();
+    const std::string text = Write<Format>(MakeDocument());
     for (auto _ : state)
         benchmark::DoNotOptimize(Read<Format, Tree>(text));
 }
@@ -118,14 +122,9 @@ void Load(benchmark::State& state)
 template <typename Format, typename Tree>
 void Save(benchmark::State& state)
 {
-    const Tree document = Read<Format, Tree>(MakeText<Format>());
-    MemoryBuffer target; // keeps its memory, as a serializer's does
+    const Tree document = Read<Format, Tree>(Write<Format>(MakeDocument()));
     for (auto _ : state)
-    {
-        target.bytes.clear();
-        Write<Format>(target, document);
-        benchmark::DoNotOptimize(target.bytes.data());
-    }
+        benchmark::DoNotOptimize(Write<Format>(document).data());
 }
 
 BENCHMARK(Load<Json, PropertyTree>);
@@ -139,4 +138,4 @@ BENCHMARK(Save<Xml, TagTree>);
 
 } // namespace
 
-} // namespace orvan::rt::bits::ttree
+} // namespace orvan::rt

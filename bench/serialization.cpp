@@ -1,32 +1,34 @@
-// Binary documents and archives in memory: bulk data against memcpy, many small nodes against building the
-// same tree by hand.
+// Binary documents and archives in memory, through the serializer that everybody calls: bulk data against
+// memcpy, many small nodes against building the same tree by hand.
 
-#include "runtime/bits/container/ttree/serialization/archive.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer.hpp"
 
 #include <benchmark/benchmark.h>
 
 #include <cstring>
+#include <vector>
 
-namespace orvan::rt::bits::ttree
+namespace orvan::rt
 {
 
 namespace
 {
 
 constexpr std::size_t kArrayCount = 10;
-constexpr std::size_t kArraySize = 10'000'000;
 constexpr int kGroups = 1000;
 constexpr int kLeaves = 100;
 
-TagTree MakeBulkDocument()
+/// With some megabytes, as meshes have.
+TagTree MakeBulkDocument(std::size_t size)
 {
     TagTree document;
     for (std::size_t index = 0; index < kArrayCount; ++index)
-        document.Append("Positions", TagTree(Array<char>(kArraySize, 'x')));
+        document.Append("Positions", TagTree(Array<char>(size / kArrayCount, 'x')));
     return document;
 }
 
-TagTree MakeSmallNodes()
+TagTree MakeSmallNodes(std::size_t = 0)
 {
     TagTree document;
     for (int group = 0; group < kGroups; ++group)
@@ -38,49 +40,40 @@ TagTree MakeSmallNodes()
     return document;
 }
 
-template <typename Save>
-void WriteTo(MemoryBuffer& memory, const TagTree& document, Save save)
+std::unique_ptr<DocSerializer> MakeSerializer()
 {
-    memory.bytes.clear();
-    ByteSink sink(memory);
-    save(sink, document);
-    sink.Flush();
+    TagTree settings;
+    for (const char* format : {"Binary", "Archive"})
+        bits::ttree::MergeAssign(settings, Tag("Formats") / format / "Loader" / "NodeNumberLimit", 0);
+    std::unique_ptr<DocSerializer> serializer = CreateDocSerializer();
+    serializer->Setup(settings);
+    return serializer;
 }
-
-const auto kSaveBinary = [](ByteSink& sink, const TagTree& document) { SaveBinary(sink, document); };
-const auto kSaveArchive = [](ByteSink& sink, const TagTree& document) { SaveArchive(sink, document); };
-const auto kLoadBinary = [](std::string_view bytes) { return LoadBinary(bytes, {0, 0}); };
-const auto kLoadArchive = [](std::string_view bytes) { return LoadArchive(bytes, {{0, 0}}); };
 
 /// Copies into memory that is used again and again, as a serializer's is.
 void CopyToKeptMemory(benchmark::State& state)
 {
-    const TagTree document = MakeBulkDocument();
-    std::string memory(kArrayCount * kArraySize, 'x');
+    const TagTree document = MakeBulkDocument(state.range(0));
+    std::string memory(state.range(0), 'x');
     for (auto _ : state)
     {
         char* target = memory.data();
         for (const auto& array : document)
-        {
-            std::memcpy(target, array.tree.payload.data(), kArraySize);
-            target += kArraySize;
-        }
+            target = std::copy(array.tree.payload.begin(), array.tree.payload.end(), target);
         benchmark::DoNotOptimize(memory.data());
+        benchmark::ClobberMemory();
     }
 }
 
 /// Copies into fresh memory, as every new document needs.
 void CopyToNewMemory(benchmark::State& state)
 {
-    const std::string bytes(kArrayCount * kArraySize, 'x');
+    const TagTree document = MakeBulkDocument(state.range(0));
     for (auto _ : state)
     {
         std::vector<Array<char>> arrays;
-        for (std::size_t index = 0; index < kArrayCount; ++index)
-        {
-            Array<char>& array = arrays.emplace_back(kArraySize);
-            std::memcpy(array.data(), bytes.data() + index * kArraySize, kArraySize);
-        }
+        for (const auto& array : document)
+            arrays.push_back(array.tree.payload);
         benchmark::DoNotOptimize(arrays.data());
     }
 }
@@ -91,38 +84,46 @@ void BuildByHand(benchmark::State& state)
         benchmark::DoNotOptimize(MakeSmallNodes());
 }
 
-template <typename Save>
-void SaveDocument(benchmark::State& state, TagTree (*make)(), Save save)
+void Save(benchmark::State& state, TagTree (*make)(std::size_t), DocFormat format)
 {
-    const TagTree document = make();
-    MemoryBuffer memory;
-    WriteTo(memory, document, save);
+    const TagTree document = make(state.range(0));
+    const auto serializer = MakeSerializer();
+    for (auto _ : state)
+        benchmark::DoNotOptimize(serializer->Save(document, format).data());
+}
+
+/// As the gateway does, which keeps the bytes until they are sent.
+void SaveAndKeep(benchmark::State& state)
+{
+    const TagTree document = MakeBulkDocument(state.range(0));
+    const auto serializer = MakeSerializer();
     for (auto _ : state)
     {
-        WriteTo(memory, document, save);
-        benchmark::DoNotOptimize(memory.bytes.data());
+        const std::string bytes = std::move(serializer->Save(document, DocFormat::Binary));
+        benchmark::DoNotOptimize(bytes.data());
     }
 }
 
-template <typename Save, typename Load>
-void LoadDocument(benchmark::State& state, TagTree (*make)(), Save save, Load load)
+void Load(benchmark::State& state, TagTree (*make)(std::size_t), DocFormat format)
 {
-    MemoryBuffer memory;
-    WriteTo(memory, make(), save);
+    const auto serializer = MakeSerializer();
+    const std::string bytes = serializer->Save(make(state.range(0)), format);
     for (auto _ : state)
-        benchmark::DoNotOptimize(load(memory.bytes));
+        benchmark::DoNotOptimize(serializer->Load(std::string_view(bytes), format));
 }
 
-BENCHMARK(CopyToKeptMemory);
-BENCHMARK_CAPTURE(SaveDocument, Bulk, MakeBulkDocument, kSaveBinary);
-BENCHMARK(CopyToNewMemory);
-BENCHMARK_CAPTURE(LoadDocument, Bulk, MakeBulkDocument, kSaveBinary, kLoadBinary);
+constexpr int kMegabyte = 1'000'000;
+BENCHMARK(CopyToKeptMemory)->Arg(kMegabyte)->Arg(100 * kMegabyte);
+BENCHMARK_CAPTURE(Save, Bulk, MakeBulkDocument, DocFormat::Binary)->Arg(kMegabyte)->Arg(100 * kMegabyte);
+BENCHMARK(SaveAndKeep)->Arg(kMegabyte)->Arg(100 * kMegabyte);
+BENCHMARK(CopyToNewMemory)->Arg(kMegabyte)->Arg(100 * kMegabyte);
+BENCHMARK_CAPTURE(Load, Bulk, MakeBulkDocument, DocFormat::Binary)->Arg(kMegabyte)->Arg(100 * kMegabyte);
 BENCHMARK(BuildByHand);
-BENCHMARK_CAPTURE(SaveDocument, SmallNodes, MakeSmallNodes, kSaveBinary);
-BENCHMARK_CAPTURE(LoadDocument, SmallNodes, MakeSmallNodes, kSaveBinary, kLoadBinary);
-BENCHMARK_CAPTURE(SaveDocument, SmallNodesArchive, MakeSmallNodes, kSaveArchive);
-BENCHMARK_CAPTURE(LoadDocument, SmallNodesArchive, MakeSmallNodes, kSaveArchive, kLoadArchive);
+BENCHMARK_CAPTURE(Save, SmallNodes, MakeSmallNodes, DocFormat::Binary)->Arg(0);
+BENCHMARK_CAPTURE(Load, SmallNodes, MakeSmallNodes, DocFormat::Binary)->Arg(0);
+BENCHMARK_CAPTURE(Save, SmallNodesArchive, MakeSmallNodes, DocFormat::Archive)->Arg(0);
+BENCHMARK_CAPTURE(Load, SmallNodesArchive, MakeSmallNodes, DocFormat::Archive)->Arg(0);
 
 } // namespace
 
-} // namespace orvan::rt::bits::ttree
+} // namespace orvan::rt

@@ -1,13 +1,14 @@
 // Reading a YAML document against the bare events of the library underneath.
 
-#include "runtime/bits/container/ttree/serialization/formats.hpp"
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/data/serializer.hpp"
 
 #include <benchmark/benchmark.h>
 #include <yaml.h>
 
 #include <string>
 
-namespace orvan::rt::bits::ttree
+namespace orvan::rt
 {
 
 namespace
@@ -58,8 +59,12 @@ void Events(benchmark::State& state)
 void Load(benchmark::State& state)
 {
     const std::string text = MakeText();
+    TagTree settings;
+    bits::ttree::MergeAssign(settings, Dotted("Formats.Yaml.Loader.NodeNumberLimit"), 0);
+    const auto serializer = CreateDocSerializer();
+    serializer->Setup(settings);
     for (auto _ : state)
-        benchmark::DoNotOptimize(LoadYaml(text, {.depth = 0, .nodeNumber = 0}));
+        benchmark::DoNotOptimize(serializer->Load(std::string_view(text), DocFormat::Yaml));
 }
 
 BENCHMARK(Events);
@@ -67,4 +72,4 @@ BENCHMARK(Load);
 
 } // namespace
 
-} // namespace orvan::rt::bits::ttree
+} // namespace orvan::rt

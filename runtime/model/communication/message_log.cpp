@@ -51,7 +51,7 @@ void MessageLog::Write(const Parcel& parcel, bool isExpired, const ObjectTree& o
     if (!directory_.empty())
         boost::filesystem::create_directories(directory_);
     // In place, and without waiting for the disk: the log isn't worth a pause of the process.
-    const std::string document = Fetch<DocSerializer>(objects).Save(parcel.message, format_);
+    const std::string& document = Fetch<DocSerializer>(objects).Save(parcel.message, format_);
     bits::fs::filebuf file(directory_ / name,
                            std::ios_base::out | std::ios_base::trunc | std::ios_base::binary);
     file.write(document);

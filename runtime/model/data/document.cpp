@@ -100,18 +100,20 @@ std::chrono::duration<float> FetchDuration(const TagTree& node)
 TagTree MakeDurationTree(std::chrono::microseconds duration)
 {
     TagTree tree;
-    const auto take = [&]<typename Unit>(const char* tag, Unit)
+    const auto take = [&]<typename Unit>(const char* tag, Unit limit)
     {
-        const Unit part = std::chrono::duration_cast<Unit>(duration);
+        const Unit part = std::clamp(std::chrono::duration_cast<Unit>(duration), -limit, limit);
         duration -= part;
         if (part.count() != 0)
             MergeAssign(tree, tag, std::int64_t{part.count()});
     };
-    take("Hours", std::chrono::hours());
-    take("Minutes", std::chrono::minutes());
-    take("Seconds", std::chrono::seconds());
-    take("Milliseconds", std::chrono::milliseconds());
-    take("Microseconds", std::chrono::microseconds());
+    // The largest units are read as 32 bits.
+    constexpr std::int32_t kMax = std::numeric_limits<std::int32_t>::max();
+    take("Hours", std::chrono::hours(kMax));
+    take("Minutes", std::chrono::minutes(kMax));
+    take("Seconds", std::chrono::seconds::max());
+    take("Milliseconds", std::chrono::milliseconds::max());
+    take("Microseconds", std::chrono::microseconds::max());
     return tree;
 }
 

@@ -15,6 +15,7 @@
 #include <array>
 #include <functional>
 #include <map>
+#include <vector>
 
 namespace orvan::rt
 {
@@ -127,7 +128,27 @@ struct Saver
     Writers writers;
     std::int64_t fileBuffer = 4096;
     std::uint64_t initialBuffer = 0;
+    MemoryBuffer memory;
 };
+
+/// The bytes of all payloads, with something for the tags and the signs between them.
+std::size_t EstimateSize(const TagTree& document)
+{
+    std::size_t size = document.payload.size();
+    std::vector<const TagTree*> parents{&document};
+    while (!parents.empty())
+    {
+        const TagTree& parent = *parents.back();
+        parents.pop_back();
+        for (const auto& child : parent)
+        {
+            size += child.tree.payload.size() + 32;
+            if (child.tree.Size() > 0)
+                parents.push_back(&child.tree);
+        }
+    }
+    return size;
+}
 
 class DocSerializerImpl final : public DocSerializer
 {
@@ -174,15 +195,17 @@ public:
         WriteToStream(stream, [&](ByteSink& sink) { saver.writers.toStream(sink, document); });
     }
 
-    std::string Save(const TagTree& document, DocFormat format) override
+    std::string& Save(const TagTree& document, DocFormat format) override
     {
-        const Saver& saver = GetSaver(format);
-        MemoryBuffer memory;
-        memory.bytes.reserve(saver.initialBuffer);
-        ByteSink sink(memory);
+        Saver& saver = GetSaver(format);
+        std::string& bytes = saver.memory.bytes;
+        bytes.clear();
+        if (bytes.capacity() <= std::string().capacity()) // new, or moved away
+            saver.memory.Reserve(std::max(saver.initialBuffer, EstimateSize(document)));
+        ByteSink sink(saver.memory);
         saver.writers.toMemory(sink, document);
         sink.Flush();
-        return std::move(memory.bytes);
+        return bytes;
     }
 
     TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format) override
@@ -227,10 +250,7 @@ public:
     }
 
 private:
-    const Saver& GetSaver(DocFormat format)
-    {
-        return savers_.try_emplace(format, format, nullptr).first->second;
-    }
+    Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format, nullptr).first->second; }
 
     // Those that the settings name, and built-in ones for what else has been used since.
     std::map<DocFormat, Loader> loaders_;

@@ -50,7 +50,9 @@ public:
     /// A stream that doesn't take all bytes is left bad.
     virtual void Save(std::ostream& stream, const TagTree& document, DocFormat format) = 0;
 
-    virtual std::string Save(const TagTree& document, DocFormat format) = 0;
+    /// Returns memory that is used again by the next save in the same format. Copy the bytes to keep them, or
+    /// move them out.
+    virtual std::string& Save(const TagTree& document, DocFormat format) = 0;
 
     virtual TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format = {}) = 0;
 

@@ -37,19 +37,44 @@ std::string& AppendInteger(std::string& target, Integer value)
     return target;
 }
 
-template <typename Integer>
-std::optional<Integer> TakeInteger(std::string_view& text)
+/// The value of a digit; more than nine for any other character.
+std::uint32_t DigitOf(char character)
 {
-    const char* first = text.data();
-    const char* const end = first + text.size();
-    if (std::numeric_limits<Integer>::is_signed && text.starts_with('+') && !text.starts_with("+-"))
-        ++first;
-    Integer value;
-    const auto [stop, error] = std::from_chars(first, end, value);
-    if (error != std::errc())
-        return std::nullopt;
-    text.remove_prefix(stop - text.data());
-    return value;
+    return static_cast<std::uint32_t>(character) - '0';
+}
+
+bool IsDigit(char character)
+{
+    return DigitOf(character) <= 9;
+}
+
+// The readers below read a value that a text begins with and return where it ends, or null when there is
+// none. All of it stays in registers, unlike a std::optional or a std::string_view that is moved on.
+
+template <typename Integer>
+const char* ReadNumber(const char* position, const char* end, Integer& result)
+{
+    using Limits = std::numeric_limits<Integer>;
+    const bool isNegative = Limits::is_signed && position != end && *position == '-';
+    position += isNegative || (Limits::is_signed && position != end && *position == '+');
+
+    // Eighteen digits fit, whatever they are.
+    const char* const digits = position;
+    const char* const sureEnd = position + std::min<std::ptrdiff_t>(end - position, 18);
+    std::uint64_t value = 0;
+    for (std::uint32_t digit; position != sureEnd && (digit = DigitOf(*position)) <= 9; ++position)
+        value = value * 10 + digit;
+    bool fits = position != digits;
+    if (position == sureEnd)
+    {
+        for (; position != end && IsDigit(*position); ++position)
+            fits = fits && !__builtin_mul_overflow(value, 10, &value) &&
+                   !__builtin_add_overflow(value, DigitOf(*position), &value);
+    }
+    if (!fits || value > static_cast<std::uint64_t>(Limits::max()) + isNegative)
+        return nullptr;
+    result = static_cast<Integer>(isNegative ? 0 - value : value);
+    return position;
 }
 
 // Floats are written and read in these very single-precision steps. Better rounding would change the texts
@@ -104,74 +129,70 @@ Decimal ToDecimal(float value, bool scientific)
     return {static_cast<std::uint32_t>(integer), static_cast<std::uint32_t>(places), exponent};
 }
 
-/// Gives digits * 10^exponent, or nothing when the exponent is far out of range.
-std::optional<float> Scale(std::uint32_t digits, std::int64_t exponent)
+/// Gives digits * 10^exponent, unless the exponent is far out of range.
+bool Scale(std::uint32_t digits, std::int64_t exponent, float& result)
 {
     if (exponent > kMaxExponent || exponent < 2 * kMinExponent)
-        return std::nullopt;
+        return false;
     if (exponent >= 0)
-        return static_cast<float>(digits) * kPowersOfTen[exponent];
-    if (exponent >= kMinExponent)
-        return static_cast<float>(digits) / kPowersOfTen[-exponent];
-    const float value = static_cast<float>(digits / 10 * 10) + static_cast<float>(digits % 10);
-    return value / kPowersOfTen[-kMinExponent] / kPowersOfTen[kMinExponent - exponent];
+        result = static_cast<float>(digits) * kPowersOfTen[exponent];
+    else if (exponent >= kMinExponent)
+        result = static_cast<float>(digits) / kPowersOfTen[-exponent];
+    else
+        result = (static_cast<float>(digits / 10 * 10) + static_cast<float>(digits % 10)) /
+                 kPowersOfTen[-kMinExponent] / kPowersOfTen[kMinExponent - exponent];
+    return true;
 }
 
-bool IsDigit(char character)
+/// Reads digits, optionally with a point among them, and an exponent.
+const char* ReadDecimal(const char* position, const char* end, float& result)
 {
-    return character >= '0' && character <= '9';
-}
-
-/// Takes digits, optionally with a point among them, and an exponent.
-std::optional<float> TakeDecimal(std::string_view& text)
-{
-    const char* position = text.data();
-    const char* const end = position + text.size();
-    std::uint32_t digits = 0;
+    const char* const begin = position;
+    std::uint64_t digits = 0;
     std::int64_t exponent = 0;
 
     // Nine digits count before the point.
     for (; position != end && IsDigit(*position); ++position)
     {
         if (digits < 100'000'000)
-            digits = digits * 10 + (*position - '0');
+            digits = digits * 10 + DigitOf(*position);
         else
             ++exponent;
     }
-    bool hasDigits = position != text.data();
+    bool hasDigits = position != begin;
 
     // As many places count as fit behind them.
     if (position != end && *position == '.')
     {
         const char* const places = ++position;
-        bool fits = exponent == 0;
-        for (; position != end && IsDigit(*position); ++position)
+        if (exponent == 0)
         {
-            const std::uint64_t longer = std::uint64_t{digits} * 10 + (*position - '0');
-            fits = fits && longer <= std::numeric_limits<std::uint32_t>::max();
-            if (fits)
+            for (; position != end && IsDigit(*position); ++position)
             {
-                digits = static_cast<std::uint32_t>(longer);
-                --exponent;
+                const std::uint64_t longer = digits * 10 + DigitOf(*position);
+                if (longer > std::numeric_limits<std::uint32_t>::max())
+                    break;
+                digits = longer;
             }
+            exponent = places - position;
         }
+        while (position != end && IsDigit(*position))
+            ++position;
         hasDigits = hasDigits || position != places;
     }
     if (!hasDigits)
-        return std::nullopt;
-    text.remove_prefix(position - text.data());
+        return nullptr;
 
-    if (text.starts_with('e') || text.starts_with('E'))
-    {
-        std::string_view rest = text.substr(1);
-        if (const auto power = TakeInteger<int>(rest))
-        {
-            text = rest;
-            return Scale(digits, exponent + *power);
-        }
-    }
+    int power;
+    const char* const powerEnd =
+        position != end && (*position | 0x20) == 'e' ? ReadNumber(position + 1, end, power) : nullptr;
+    if (powerEnd)
+        return Scale(static_cast<std::uint32_t>(digits), exponent + power, result) ? powerEnd : nullptr;
     // However many places it has, a small number is no error.
-    return exponent < 2 * kMinExponent ? 0.0f : Scale(digits, exponent);
+    result = 0;
+    if (exponent >= 2 * kMinExponent && !Scale(static_cast<std::uint32_t>(digits), exponent, result))
+        return nullptr;
+    return position;
 }
 
 /// Takes a word in letters of any case.
@@ -184,48 +205,53 @@ bool TakeWord(std::string_view& text, std::string_view lower)
     return true;
 }
 
-/// Takes "nan", "nan(any note on the same line)", "inf" or "infinity".
-std::optional<float> TakeNonFinite(std::string_view& text)
+/// Reads "nan", "nan(any note on the same line)", "inf" or "infinity".
+const char* ReadNonFinite(std::string_view text, float& result)
 {
     if (TakeWord(text, "inf"))
     {
         TakeWord(text, "inity");
-        return std::numeric_limits<float>::infinity();
+        result = std::numeric_limits<float>::infinity();
+        return text.data();
     }
     if (!TakeWord(text, "nan"))
-        return std::nullopt;
+        return nullptr;
     if (text.starts_with('('))
     {
         const std::size_t noteEnd = text.find_first_of(")\r\n");
         if (noteEnd == text.npos || text[noteEnd] != ')')
-            return std::nullopt;
+            return nullptr;
         text.remove_prefix(noteEnd + 1);
     }
-    return std::numeric_limits<float>::quiet_NaN();
+    result = std::numeric_limits<float>::quiet_NaN();
+    return text.data();
 }
 
-std::optional<float> TakeFloat(std::string_view& text)
+const char* ReadNumber(const char* position, const char* end, float& result)
 {
-    std::string_view rest = text;
-    const bool isNegative = rest.starts_with('-');
-    if (isNegative || rest.starts_with('+'))
-        rest.remove_prefix(1);
-
-    const bool isDecimal = !rest.empty() && (IsDigit(rest.front()) || rest.front() == '.');
-    const std::optional<float> value = isDecimal ? TakeDecimal(rest) : TakeNonFinite(rest);
-    if (!value)
-        return std::nullopt;
-    text = rest;
-    return isNegative ? -*value : *value;
+    const bool isNegative = position != end && *position == '-';
+    position += isNegative || (position != end && *position == '+');
+    const bool isDecimal = position != end && (IsDigit(*position) || *position == '.');
+    const char* const stop =
+        isDecimal ? ReadDecimal(position, end, result) : ReadNonFinite({position, end}, result);
+    if (stop && isNegative)
+        result = -result;
+    return stop;
 }
 
-std::optional<bool> ReadBool(std::string_view text)
+/// Reads a value that is the whole text.
+template <typename Value>
+bool Read(std::string_view text, Value& result)
 {
-    if (text == "true")
-        return true;
-    if (text == "false")
-        return false;
-    return std::nullopt;
+    const char* const end = text.data() + text.size();
+    const char* const stop = ReadNumber(text.data(), end, result);
+    return stop && stop == end; // no text at all begins and ends with null
+}
+
+bool Read(std::string_view text, bool& result)
+{
+    result = text == "true";
+    return result || text == "false";
 }
 
 } // namespace
@@ -320,29 +346,26 @@ std::string& CoerceTo(std::string& target, const char* text)
 template <Readable Value>
 std::optional<Value> TakeNumber(std::string_view& text)
 {
-    if constexpr (std::same_as<Value, float>)
-        return TakeFloat(text);
-    else
-        return TakeInteger<Value>(text);
+    Value value;
+    const char* const stop = ReadNumber(text.data(), text.data() + text.size(), value);
+    if (!stop)
+        return std::nullopt;
+    text.remove_prefix(stop - text.data());
+    return value;
 }
 
 template <Readable Value>
 std::optional<Value> TryCoerce(std::string_view text)
 {
-    if constexpr (std::same_as<Value, bool>)
-        return ReadBool(text);
-    else
-    {
-        const std::optional<Value> value = TakeNumber<Value>(text);
-        return text.empty() ? value : std::nullopt;
-    }
+    Value value;
+    return Read(text, value) ? std::optional(value) : std::nullopt;
 }
 
 template <Readable Value>
 Value Coerce(std::string_view text)
 {
-    if (const std::optional<Value> value = TryCoerce<Value>(text))
-        return *value;
+    if (Value value; Read(text, value))
+        return value;
     // This error has always named that library, which has no part in it here.
     ORVAN_RAISE(diag::CastError, "coercion failed", diag::ApiInfo("Boost.Coerce"),
                 diag::MakeSourceInfo(typeid(text)), diag::MakeTargetInfo(typeid(Value)));

@@ -2,11 +2,14 @@
 
 #include "runtime/bits/container/string/coerce.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/os/random.hpp"
 
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
+#include <memory>
 #include <mutex>
 #include <new>
 #include <ostream>
@@ -27,13 +30,40 @@ std::uint64_t Load(const char* text)
     return word;
 }
 
+/// What the places of tags depend on, so that nobody can choose tags that share one. Trees take over places
+/// from those that they are copied from, so there is one seed for the process.
+struct HashSeed
+{
+    std::uint64_t head;
+    std::uint64_t tail;
+
+    static const HashSeed& Get()
+    {
+        static const HashSeed seed = []
+        {
+            HashSeed random;
+            os::FillRandom(&random, sizeof(random));
+            return random;
+        }();
+        return seed;
+    }
+};
+
+/// Depends on every bit of both words.
+std::uint64_t Mix(std::uint64_t left, std::uint64_t right)
+{
+    __extension__ using Product = unsigned __int128;
+    const Product product = Product(left) * right;
+    return static_cast<std::uint64_t>(product ^ (product >> 64));
+}
+
 /// A tag prepared for being compared with others: almost all are short enough to be held in two words.
 class TagMatcher
 {
 public:
     explicit TagMatcher(std::string_view text) : text_(text), words_(text) {}
 
-    bool operator()(const const_string& tag) const
+    bool operator()(std::string_view tag) const
     {
         if (tag.size() != text_.size())
             return false;
@@ -43,13 +73,14 @@ public:
 
     std::size_t Hash() const
     {
-        if (text_.size() > kShort)
-            return HashText(text_);
-        // Both halves of the product together depend on every bit of both words.
-        __extension__ using Product = unsigned __int128;
-        const Product product =
-            Product(words_.head ^ 0x9e3779b97f4a7c15) * (words_.tail ^ text_.size() ^ 0xc2b2ae3d27d4eb4f);
-        return static_cast<std::size_t>(product ^ (product >> 64));
+        const HashSeed& seed = HashSeed::Get();
+        std::uint64_t hash = seed.head + text_.size();
+        std::string_view rest = text_;
+        for (; rest.size() > kShort; rest.remove_prefix(kShort))
+            hash = Mix(Load<std::uint64_t>(rest.data()) ^ hash,
+                       Load<std::uint64_t>(rest.data() + 8) ^ seed.tail);
+        const Words last = rest.size() == text_.size() ? words_ : Words(rest);
+        return Mix(last.head ^ hash, last.tail ^ seed.tail);
     }
 
 private:
@@ -163,6 +194,9 @@ struct BasicTagTree<Payload>::Children
     Record* onlyBucket = nullptr;
     /// Links the blocks that wait for their destruction, so that it needs neither recursion nor memory.
     Children* nextDoomed = nullptr;
+    /// The records that came with a copy, in a block of their own, which spares an allocation for each.
+    Record* copied = nullptr;
+    Record* copiedEnd = nullptr;
     Tagged* order[1];
 
     Record& At(std::size_t position) { return static_cast<Record&>(*order[position]); }
@@ -182,8 +216,17 @@ struct BasicTagTree<Payload>::Children
         return children;
     }
 
+    void Destroy(Record* record)
+    {
+        if (std::less_equal<>()(copied, record) && std::less<>()(record, copiedEnd))
+            std::destroy_at(record);
+        else
+            delete record;
+    }
+
     void Free()
     {
+        std::free(copied);
         std::free(buckets);
         std::free(this);
     }
@@ -257,11 +300,15 @@ BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.p
 
             Children& from = *source->children_;
             Children& to = *(target->children_ = Children::Make(from.size));
+            to.copied = static_cast<Record*>(std::malloc(from.size * sizeof(Record)));
+            if (!to.copied)
+                throw std::bad_alloc();
+            to.copiedEnd = to.copied + from.size;
             for (std::size_t position = 0; position < from.size; ++position)
             {
                 const Tagged& child = *from.order[position];
-                to.order[position] =
-                    new Record{{child.tag, BasicTagTree(child.tree.payload)}, nullptr, position};
+                to.order[position] = new (to.copied + position)
+                    Record{{child.tag, BasicTagTree(child.tree.payload)}, nullptr, position};
                 to.size = position + 1;
                 if (child.tree.Size() > 0)
                     pending.push_back({&child.tree, &to.order[position]->tree});
@@ -421,7 +468,7 @@ void BasicTagTree<Payload>::Erase(Tagged& child) noexcept
         children.order[position] = children.order[position + 1];
         children.At(position).position = position;
     }
-    delete record;
+    children.Destroy(record);
 }
 
 template <typename Payload>
@@ -440,7 +487,7 @@ void BasicTagTree<Payload>::DestroyChildren() noexcept
                 below->nextDoomed = doomed;
                 doomed = below;
             }
-            delete record;
+            current->Destroy(record);
         }
         current->Free();
     }

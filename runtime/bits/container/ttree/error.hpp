@@ -5,7 +5,6 @@
 namespace orvan::rt::bits::ttree
 {
 
-// Peers and scripts are told the names of errors, so these stay as they are.
 // clang-format off
 struct AccessError : virtual diag::LogicError {};
 struct NavigationError : virtual AccessError {};

@@ -1,9 +1,9 @@
 #include "runtime/bits/container/ttree/navigation.hpp"
 
-#include "runtime/bits/container/ttree/combine.hpp"
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/container/ttree/steps.hpp"
 
+#include <cassert>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
@@ -72,38 +72,94 @@ Tagged<Payload>& Create(BasicTagTree<Payload>& node, const Step& step)
     return node.Emplace(step.select == Step::Select::FirstTag ? 0 : node.Size(), step.tag);
 }
 
+/// Whether a moved source contains the very tree that it is to go into. That is the caller's mistake, and too
+/// slow to look for in every build.
+template <typename Payload>
+[[maybe_unused]] bool Encloses(const MergeSource<Payload>& source, const BasicTagTree<Payload>& node)
+{
+    if (source.GetKind() != MergeSource<Payload>::Kind::Move || source.GetTree() == &node)
+        return false;
+    std::vector<const BasicTagTree<Payload>*> pending{source.GetTree()};
+    while (!pending.empty() && pending.back() != &node)
+    {
+        const BasicTagTree<Payload>& current = *pending.back();
+        pending.pop_back();
+        for (const auto& child : current)
+            pending.push_back(&child.tree);
+    }
+    return !pending.empty();
+}
+
+/// A source that goes in as a whole, to be moved from. One that is to be copied is copied now, before the
+/// destination changes, of which it may be a part.
+template <typename Payload>
+BasicTagTree<Payload>&& Detach(const MergeSource<Payload>& source, BasicTagTree<Payload>& copy)
+{
+    if (source.GetKind() == MergeSource<Payload>::Kind::Move)
+        return std::move(*source.GetTree());
+    if (source.GetKind() == MergeSource<Payload>::Kind::Copy)
+        copy = *source.GetTree();
+    return std::move(copy);
+}
+
 /// The selected child, or a new one where no child has the tag.
 template <typename Payload>
-Tagged<Payload>* SelectOrCreate(BasicTagTree<Payload>& node, const Step& step, MergeSource<Payload>& source)
+Tagged<Payload>* SelectOrCreate(BasicTagTree<Payload>& node, const Step& step, MergeSource<Payload>& source,
+                                BasicTagTree<Payload>& copy)
 {
     Tagged<Payload>* const selected = Select(node, step);
     if (selected || !step.IsByTag() || node.FindFirst(step.tag))
         return selected;
-    source.Detach();
+    // Below a new child all is new, so the source will go in as a whole.
+    if (source.GetKind() == MergeSource<Payload>::Kind::Copy)
+        source = Detach(source, copy);
     return &Create(node, step);
 }
 
+/// One of the changes that a combination makes, in the order of the source.
 template <typename Payload>
-bool Contains(const BasicTagTree<Payload>& tree, const BasicTagTree<Payload>& node)
+struct Change
 {
-    std::vector<const BasicTagTree<Payload>*> pending{&tree};
-    while (!pending.empty())
+    enum class Kind
     {
-        const BasicTagTree<Payload>& current = *pending.back();
-        pending.pop_back();
-        if (&current == &node)
-            return true;
-        for (const auto& child : current)
-            pending.push_back(&child.tree);
+        Append,
+        Replace,
+        ReplacePayload,
+    };
+
+    Kind kind;
+    BasicTagTree<Payload>* target; ///< the node that changes
+    Tagged<Payload>* source;
+    const_string tag;
+    BasicTagTree<Payload> content{};
+
+    void Take(bool isMoved)
+    {
+        BasicTagTree<Payload>& tree = source->tree;
+        if (kind == Kind::ReplacePayload)
+            content.payload = isMoved ? std::exchange(tree.payload, Payload()) : tree.payload;
+        else
+            content = isMoved ? std::move(tree) : tree;
     }
-    return false;
-}
 
-} // namespace
+    void Apply()
+    {
+        if (kind == Kind::Append)
+            target->Append(tag, std::move(content));
+        else if (kind == Kind::Replace)
+            *target = std::move(content);
+        else
+            target->payload = std::move(content.payload);
+    }
+};
 
+/// False when the combiner refuses; what comes before that in the source is combined.
 template <typename Payload>
-bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& source, Combiner combiner)
+bool CombineChildren(BasicTagTree<Payload>& destination, const MergeSource<Payload>& source,
+                     Combiner combiner)
 {
+    using Kind = typename Change<Payload>::Kind;
+
     struct Level
     {
         BasicTagTree<Payload>* destination;
@@ -111,8 +167,11 @@ bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& 
         std::int64_t next;
     };
 
-    std::vector<Level> levels{{&destination, &source, 0}};
-    while (!levels.empty())
+    bool isMoved = source.GetKind() == MergeSource<Payload>::Kind::Move;
+    bool isRefused = false;
+    std::vector<Change<Payload>> changes;
+    std::vector<Level> levels{{&destination, source.GetTree(), 0}};
+    while (!levels.empty() && !isRefused)
     {
         Level& level = levels.back();
         Tagged<Payload>* const child = level.source->FindNth(level.next++);
@@ -121,71 +180,65 @@ bool CombineChildren(BasicTagTree<Payload>& destination, BasicTagTree<Payload>& 
             levels.pop_back();
             continue;
         }
-        if (!level.source->FindUnique(child->tag))
-            return false;
         Tagged<Payload>* const existing = level.destination->FindFirst(child->tag);
-        if (!existing)
+        if (!level.source->FindUnique(child->tag) ||
+            (existing &&
+             (PolicyOf(combiner) == Policy::Trap || level.destination->NextWithSameTag(*existing))))
         {
-            level.destination->Append(child->tag).tree = std::move(child->tree);
-            continue;
+            isRefused = true;
         }
-        if (PolicyOf(combiner) == Policy::Trap || level.destination->NextWithSameTag(*existing))
-            return false;
-        if (DepthOf(combiner) == Depth::Recursive)
+        else if (!existing)
         {
+            changes.push_back({Kind::Append, level.destination, child, child->tag});
+        }
+        else
+        {
+            // Combined with what it is in, a tree would change while it is taken from.
+            isMoved = isMoved && &existing->tree != source.GetTree();
+            const bool isRecursive = DepthOf(combiner) == Depth::Recursive;
             if (PolicyOf(combiner) == Policy::Replace)
-                existing->tree.payload = std::exchange(child->tree.payload, Payload());
-            levels.push_back({&existing->tree, &child->tree, 0});
-        }
-        else if (PolicyOf(combiner) == Policy::Replace)
-        {
-            existing->tree = std::move(child->tree);
+                changes.push_back(
+                    {isRecursive ? Kind::ReplacePayload : Kind::Replace, &existing->tree, child, {}});
+            if (isRecursive)
+                levels.push_back({&existing->tree, &child->tree, 0});
         }
     }
-    return true;
+
+    // The source may be a part of the destination, or the other way round.
+    for (Change<Payload>& change : changes)
+        change.Take(isMoved);
+    for (Change<Payload>& change : changes)
+        change.Apply();
+    return !isRefused;
 }
 
-namespace
-{
-
 template <typename Payload>
-bool CombineInto(BasicTagTree<Payload>& destination, MergeSource<Payload>& source, Combiner combiner)
+bool CombineInto(BasicTagTree<Payload>& destination, const MergeSource<Payload>& source, Combiner combiner)
 {
-    if (DepthOf(combiner) == Depth::Root)
-    {
-        if (PolicyOf(combiner) == Policy::Replace)
-        {
-            source.Detach();
-            destination = std::move(source.GetTree());
-        }
-        return PolicyOf(combiner) != Policy::Trap;
-    }
-    source.Detach();
-    BasicTagTree<Payload>& tree = source.GetTree();
-    if (source.GetKind() == MergeSource<Payload>::Kind::Move && Contains(destination, tree))
-    {
-        BasicTagTree<Payload> copy(tree);
-        return CombineChildren(destination, copy, combiner);
-    }
-    return CombineChildren(destination, tree, combiner);
+    if (DepthOf(combiner) != Depth::Root)
+        return CombineChildren(destination, source, combiner);
+    BasicTagTree<Payload> copy;
+    if (PolicyOf(combiner) == Policy::Replace)
+        destination = Detach(source, copy);
+    return PolicyOf(combiner) != Policy::Trap;
 }
 
 /// The last step of a merge.
 template <typename Payload>
 Tagged<Payload>* Place(BasicTagTree<Payload>& node, const Step& step, MergeSource<Payload>& source,
-                       Combiner combiner)
+                       BasicTagTree<Payload>& copy, Combiner combiner)
 {
     using Kind = typename MergeSource<Payload>::Kind;
     if (source.GetKind() == Kind::Nothing)
-        return SelectOrCreate(node, step, source);
+        return SelectOrCreate(node, step, source, copy);
 
     // Every tag form but the plain one adds another child.
     const bool isPlain = step.select == Step::Select::UniqueTag;
     if (step.IsByTag() && (!isPlain || !node.FindFirst(step.tag)))
     {
-        source.Detach();
+        BasicTagTree<Payload>&& content = Detach(source, copy);
         Tagged<Payload>& created = Create(node, step);
-        created.tree = std::move(source.GetTree());
+        created.tree = std::move(content);
         return &created;
     }
     Tagged<Payload>* const existing = Select(node, step);
@@ -218,13 +271,6 @@ Selection<Payload> Walk(BasicTagTree<Payload>& tree, const Path& path)
 } // namespace
 
 template <typename Payload>
-void MergeSource<Payload>::Detach()
-{
-    if (kind_ == Kind::Copy && !std::exchange(isDetached_, true))
-        copy_ = *tree_;
-}
-
-template <typename Payload>
 BasicTagTree<Payload>* Find(BasicTagTree<Payload>& tree, const Path& path)
 {
     Tagged<Payload>* const child = Walk(tree, path).child;
@@ -255,15 +301,24 @@ template <typename Payload>
 BasicTagTree<Payload>& Merge(BasicTagTree<Payload>& tree, const Path& path,
                              std::type_identity_t<MergeSource<Payload>> source, Combiner combiner)
 {
-    const bool isPlacing = source.GetKind() != MergeSource<Payload>::Kind::Nothing;
-    StepReader steps(path.Atoms(), isPlacing ? StepReader::Purpose::Place : StepReader::Purpose::Select);
+    using Kind = typename MergeSource<Payload>::Kind;
+    assert(!Encloses(source, tree));
+    // A replacement that is refused half-way has freed tags, which the path may refer to.
+    const bool mayFreePath = PolicyOf(combiner) == Policy::Replace && DepthOf(combiner) != Depth::Root;
+    const const_string text = mayFreePath ? path.ToText() : const_string();
+
+    BasicTagTree<Payload> copy;
+    StepReader steps(path.Atoms(), source.GetKind() == Kind::Nothing ? StepReader::Purpose::Select
+                                                                     : StepReader::Purpose::Place);
     for (BasicTagTree<Payload>* node = &tree;;)
     {
         const Step step = steps.Next();
-        Tagged<Payload>* const child =
-            steps.HasNext() ? SelectOrCreate(*node, step, source) : Place(*node, step, source, combiner);
+        const bool isInItself = source.GetKind() == Kind::Move && source.GetTree() == node;
+        Tagged<Payload>* const child = isInItself        ? nullptr
+                                       : steps.HasNext() ? SelectOrCreate(*node, step, source, copy)
+                                                         : Place(*node, step, source, copy, combiner);
         if (!child)
-            ORVAN_RAISE(NavigationError, "fail to merge path", QueryInfo(path.ToText()));
+            ORVAN_RAISE(NavigationError, "fail to merge path", QueryInfo(mayFreePath ? text : path.ToText()));
         if (!steps.HasNext())
             return child->tree;
         node = &child->tree;
@@ -274,6 +329,7 @@ template <typename Payload>
 BasicTagTree<Payload>& Combine(BasicTagTree<Payload>& destination,
                                std::type_identity_t<MergeSource<Payload>> source, Combiner combiner)
 {
+    assert(!Encloses(source, destination));
     if (!CombineInto(destination, source, combiner))
         ORVAN_RAISE(CombinationError, "fail to combine trees");
     return destination;
@@ -289,8 +345,6 @@ void Erase(BasicTagTree<Payload>& tree, const Path& path)
 }
 
 #define ORVAN_INSTANTIATE(Payload)                                                                           \
-    template class MergeSource<Payload>;                                                                     \
-    template bool CombineChildren(BasicTagTree<Payload>&, BasicTagTree<Payload>&, Combiner);                 \
     template BasicTagTree<Payload>* Find(BasicTagTree<Payload>&, const Path&);                               \
     template BasicTagTree<Payload>& Resolve(BasicTagTree<Payload>&, const Path&);                            \
     template BasicTagTree<Payload>& Merge(BasicTagTree<Payload>&, const Path&, MergeSource<Payload>,         \

@@ -41,9 +41,11 @@ struct ExtendEmptySource
 {
 };
 
-/// What Merge puts at the end of its path: nothing, a new node, a copied tree or a moved one.
+/// What Merge puts at the end of its path: nothing, a new node, a copied tree or a moved one. It refers to
+/// the tree.
 ///
-/// A moved tree is emptied only when it goes in. It must not contain the node that it goes to.
+/// Only what goes in is copied, or taken from a moved tree, all of it before the destination changes: the
+/// tree may be a part of that. A moved tree must not contain the node that it goes to.
 template <typename Payload>
 class MergeSource
 {
@@ -68,18 +70,12 @@ public:
 
     Kind GetKind() const noexcept { return kind_; }
 
-    /// Copies a tree that is to be copied, once. Called before the first change to the destination, of which
-    /// it may be a part.
-    void Detach();
-
-    /// The tree itself, to be taken from. A copied one must be detached first.
-    Tree& GetTree() noexcept { return kind_ == Kind::Move ? *tree_ : copy_; }
+    /// The tree, of which only a moved one may be changed. Null when there is none.
+    Tree* GetTree() const noexcept { return tree_; }
 
 private:
     Kind kind_ = Kind::Nothing;
-    bool isDetached_ = false;
     Tree* tree_ = nullptr;
-    Tree copy_;
 };
 
 /// The node at a path, or null. Raises QueryError for a malformed query, as all of these do.
@@ -109,7 +105,8 @@ const TagTree& EmptyTree();
 const TagTree& FindOr(const TagTree& tree, const Path& path, const TagTree& fallback = EmptyTree());
 
 /// Makes a path exist and puts the source at its end; without a source it gets or creates the node there.
-/// Raises NavigationError "fail to merge path" when a tag on the way is ambiguous or the combiner refuses.
+/// Raises NavigationError "fail to merge path" when a tag on the way is ambiguous, the combiner refuses, or
+/// the path leads into the tree that is moved.
 template <typename Payload>
 BasicTagTree<Payload>& Merge(BasicTagTree<Payload>& tree, const Path& path,
                              std::type_identity_t<MergeSource<Payload>> source = EmptySource(),

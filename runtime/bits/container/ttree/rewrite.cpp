@@ -1,7 +1,6 @@
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
-#include "runtime/bits/container/ttree/combine.hpp"
-#include "runtime/bits/container/ttree/error.hpp"
+#include "runtime/bits/container/ttree/navigation.hpp"
 
 #include <optional>
 #include <vector>
@@ -68,8 +67,8 @@ TagTree FlattenTree(TagTree source, const_string tag)
         {
             if (childTag != tag)
                 parent.Append(childTag, std::move(subtree));
-            else if (!CombineChildren(parent, subtree, Combiner::ReplaceChildren))
-                ORVAN_RAISE(CombinationError, "fail to combine trees");
+            else
+                Combine(parent, std::move(subtree), Combiner::ReplaceChildren);
         });
 }
 
@@ -124,7 +123,11 @@ void CopyFiltered(TagTree& destination, const TagTree& filter, const TagTree& so
     {
         Level& level = levels.back();
         if (level.filter->Size() == 0)
+        {
             *level.destination = *level.source;
+            levels.pop_back();
+            continue;
+        }
         const auto* const wanted = level.filter->FindNth(level.next++);
         if (!wanted)
         {

@@ -235,7 +235,7 @@ private:
             return connection.Close(DiscardsQueue(message));
         if (const TagTree* const hops = Find(routing, kHops))
             Merge(message, Tag("LocalEndpoint") / kHops, *hops, Combiner::ReplaceRoot);
-        std::string bytes = Fetch<DocSerializer>(objects_).Save(message, connection.Format());
+        std::string bytes = std::move(Fetch<DocSerializer>(objects_).Save(message, connection.Format()));
         // Large contents aren't held longer than they have to be.
         if (TagTree* const content = Find(message, "Content"))
             *content = {};

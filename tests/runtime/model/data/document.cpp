@@ -167,6 +167,9 @@ TEST(Document, DurationsAreTheSumOfTheirUnits)
     EXPECT_EQ(MakeDurationTree(3'723'000'001us), Tree("Hours=1, Minutes=2, Seconds=3, Microseconds=1"));
     EXPECT_EQ(MakeDurationTree(-1'500us), Tree("Milliseconds=-1, Microseconds=-500"));
     EXPECT_EQ(MakeDurationTree(0us), TagTree());
+    for (const microseconds forEver : {microseconds::max(), microseconds::min()})
+        EXPECT_EQ(FetchDuration<milliseconds>(MakeDurationTree(forEver)),
+                  duration_cast<milliseconds>(forEver));
 }
 
 struct Component;

@@ -117,6 +117,20 @@ TEST(DocSerializer, AnyDocumentSurvivesEveryFormat)
     }
 }
 
+TEST(DocSerializer, SavesToMemoryThatItUsesAgain)
+{
+    const auto serializer = CreateDocSerializer();
+    const auto save = [&](std::string_view document) -> std::string&
+    { return serializer->Save(Tree(document), DocFormat::Binary); };
+    const std::string& kept = save("a, b");
+    EXPECT_EQ(&save("c"), &kept);
+    EXPECT_EQ(kept, "(c)");
+    const std::string taken = std::move(save("taken"));
+    EXPECT_EQ(RefusalOf([&] { save("partly, 'b c'"); }), "invalid tag character, value  ");
+    EXPECT_EQ(save("d"), "(d)");
+    EXPECT_EQ(taken, "(taken)");
+}
+
 TEST(DocSerializer, NothingIsAnEmptyDocument)
 {
     const testing::TemporaryFolder folder;

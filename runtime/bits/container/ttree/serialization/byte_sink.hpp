@@ -99,6 +99,12 @@ class MemoryBuffer final : public std::streambuf
 public:
     std::string bytes;
 
+    void Reserve(std::size_t size)
+    {
+        bytes.reserve(size);
+        os::PreferLargePages(bytes.data(), bytes.capacity());
+    }
+
 protected:
     int_type overflow(int_type character) override
     {
@@ -108,13 +114,9 @@ protected:
 
     std::streamsize xsputn(const char* text, std::streamsize size) override
     {
-        // Room for what follows a large payload, or else that would be copied for the sake of a few bytes.
         const std::size_t needed = bytes.size() + static_cast<std::size_t>(size);
         if (needed > bytes.capacity())
-        {
-            bytes.reserve(needed + needed / 8);
-            os::PreferLargePages(bytes.data(), bytes.capacity());
-        }
+            Reserve(2 * needed);
         bytes.append(text, static_cast<std::size_t>(size));
         return size;
     }

@@ -2,8 +2,7 @@
 
 #include "runtime/bits/error/error.hpp"
 
-// Peers and scripts are told the names of errors, so these stay as they are, also where they speak of a
-// parser that isn't used here.
+// Some names speak of a parser that isn't used here. As every error's, they stay as they are.
 
 namespace orvan::rt::bits::ttree
 {

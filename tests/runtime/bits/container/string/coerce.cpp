@@ -98,13 +98,13 @@ TEST(Coerce, ReadsIntegersWithinTheirRange)
     EXPECT_EQ(Coerce<unsigned>(std::string("4294967295")), 4294967295);
     EXPECT_EQ(Coerce<std::uint16_t>(const_string("65535")), 65535);
     EXPECT_EQ(Coerce<std::int64_t>("-9223372036854775808"), std::numeric_limits<std::int64_t>::min());
-    EXPECT_EQ(Coerce<std::uint64_t>("18446744073709551615"), std::numeric_limits<std::uint64_t>::max());
+    EXPECT_EQ(Coerce<std::uint64_t>("0018446744073709551615"), std::numeric_limits<std::uint64_t>::max());
 
     ExpectRefused<int>({"", "-", "+", "+-1", "-+1", "--1", " 5", "5 ", "5.0", "1e3", "0x10", "12x",
                         "2147483648", "-2147483649"});
     ExpectRefused<unsigned>({"", "+5", "-1", "-0", "4294967296"});
     ExpectRefused<std::uint16_t>({"65536"});
-    ExpectRefused<std::uint64_t>({"+1", "18446744073709551616"});
+    ExpectRefused<std::uint64_t>({"+1", "18446744073709551616", "100000000000000000000", std::string_view()});
 }
 
 TEST(Coerce, ReadsOnlyTheTextOfTheRange)

@@ -228,6 +228,32 @@ TEST(Navigation, ASourceMayLieInsideItsDestination)
     EXPECT_EQ(tree, Tree("a=1{b, c{d{a=1{b}}}}"));
 }
 
+TEST(Navigation, ADestinationMayLieInsideACopiedSource)
+{
+    // What is appended first isn't copied with the next child, which holds the destination.
+    TagTree tree = Tree("x=1, a{b=2{x{y}}}");
+    Combine(Resolve(tree, Tag("a") / "b"), tree, Combiner::ReplaceChildren);
+    EXPECT_EQ(tree, Tree("x=1, a{b=2{x=1, a{b=2{x{y}}}}}"));
+}
+
+TEST(Navigation, ATreeIsNotMovedIntoItself)
+{
+    TagTree tree = Tree("a=1{b}");
+    EXPECT_EQ(ErrorOf([&] { Merge(tree, Tag("a") / "c", std::move(tree)); }), "fail to merge path | a.c");
+    EXPECT_EQ(ErrorOf([&] { Merge(tree, Tag("a") / "b" / "c", std::move(Resolve(tree, "a"))); }),
+              "fail to merge path | a.b.c");
+    EXPECT_EQ(tree, Tree("a=1{b}"));
+}
+
+TEST(Navigation, ErrorsOutliveTheTagsThatTheyName)
+{
+    TagTree tree = Tree("'a name with storage of its own'{x{'a name with storage of its own'}}");
+    const const_string& tag = tree.at(0).tree.at(0).tree.at(0).tag;
+    // The first child replaces the tag, the second one is refused.
+    EXPECT_EQ(ErrorOf([&] { Merge(tree, tag, Tree("x, y, y"), Combiner::ReplaceChildren); }),
+              "fail to merge path | a name with storage of its own");
+}
+
 TEST(Navigation, AMovedSourceSurvivesAFailure)
 {
     TagTree tree;
