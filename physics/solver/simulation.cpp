@@ -49,6 +49,80 @@ void Push(Particle& particle, float distance, const Obstacle& obstacle)
     particle.position -= slip * (held * share);
 }
 
+/// All positions before the contacts of this sub-step and of the last one. Other cloth gives way as well, so
+/// each side goes half of the way from where both were.
+struct Others
+{
+    std::span<const Lanes> positions;
+    std::span<const Lanes> previous;
+};
+
+void MeetCloth(Particle& particle, const Contacts::OnCloth& contact, const Others& others,
+               const Material& material)
+{
+    constexpr float kMostAtOnce = 0.1f;
+    constexpr float kDeepest = 3;
+    const auto& [corners, weights, side] = contact;
+    const auto getPoint = [&, &corners = corners, &weights = weights](std::span<const Lanes> positions)
+    {
+        return positions[corners[0]] * weights[0] + positions[corners[1]] * weights[1] +
+               positions[corners[2]] * weights[2];
+    };
+    const Lanes first = others.positions[corners[0]];
+    const Lanes normal = Normalized(WithoutMass(
+        Cross(others.positions[corners[1]] - first, others.positions[corners[2]] - first) * side));
+    const Lanes point = getPoint(others.positions);
+    const float missing = GetClothDistance(material) - Dot(particle.position - point, normal);
+    if (missing > 0 && missing < kDeepest)
+        Push(particle, std::min(missing / 2, kMostAtOnce),
+             {normal, WithoutMass(point - getPoint(others.previous)), material.dynamicFriction / 2, 0, 0.5f});
+}
+
+void MeetNeighbour(Particle& particle, int neighbour, const Others& others, float ownDistance,
+                   const Material& material)
+{
+    constexpr float kMostAtOnce = 0.05f;
+    const Lanes way = WithoutMass(particle.position - others.positions[neighbour]);
+    const float distance = Length(way);
+    if (distance < ownDistance && distance > 1e-6f)
+        Push(particle, std::min((ownDistance - distance) / 2, kMostAtOnce),
+             {way / distance, WithoutMass(others.positions[neighbour] - others.previous[neighbour]),
+              material.dynamicFriction, 0, 0.5f});
+}
+
+/// Returns how far the bodies have pushed, all in all.
+float MeetBodies(Particle& particle, std::span<const Contacts::OnBody> bodies, float progress, float share,
+                 float edgeDistance, const Material& material)
+{
+    constexpr float kOpposite = -0.9f;
+    const auto measure = [&](const Contacts::OnBody& body)
+    { return Dot(particle.position - body.point - body.motion * progress, body.normal); };
+    float distance = GetBodyDistance(material);
+    if (bodies.size() > 1 && !bodies[0].isEdge && !bodies[1].isEdge &&
+        Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
+        distance = std::min(distance, (measure(bodies[0]) + measure(bodies[1])) / 2); // squeezed in between
+
+    float pushed = 0;
+    for (const Contacts::OnBody& body : bodies)
+    {
+        const float missing = (body.isEdge ? std::max(distance, edgeDistance) : distance) - measure(body);
+        if (missing <= 0)
+            continue;
+        Push(particle, missing,
+             {body.normal, body.motion * share, material.dynamicFriction, material.staticFriction, 1});
+        pushed += missing;
+    }
+    return pushed;
+}
+
+void MeetFloor(Particle& particle, const Floor& floor, const Material& material)
+{
+    const Lanes normal = Normalized(ToLanes(floor.normal));
+    const float missing = GetBodyDistance(material) - Dot(particle.position - ToLanes(floor.point), normal);
+    if (missing > 0)
+        Push(particle, missing, {normal, Lanes{}, material.dynamicFriction, material.staticFriction, 1});
+}
+
 /// The mean of what get(neighbour) returns, or of the vertex's own value if it has no neighbours.
 template <typename Get>
 Lanes MeanOfNeighbours(const ClothState& cloth, int vertex, const Get& get)
@@ -80,14 +154,33 @@ void Fasten(Lanes& first, Lanes& second, float distance)
 
 struct Simulation::Substep
 {
-    float seconds;
-    /// The part of the step that has passed at its end, and the sub-step's own part.
-    float progress;
+    Substep(float stepSeconds, const Parameters& parameters)
+        : count(std::max(1, static_cast<int>(std::lround(stepSeconds / kSubstepSeconds)))),
+          share(1 / static_cast<float>(count)),
+          seconds(stepSeconds * share),
+          passes(std::clamp(static_cast<int>(parameters.iterations * seconds * 100 + 0.5f), 1, kMostPasses)),
+          gravity(ToLanes(parameters.gravity)),
+          wind(ToLanes(parameters.wind)),
+          airAlong(1 - std::exp(-parameters.drag * seconds)),
+          airAcross(1 - std::exp(-kDragAcross * seconds)),
+          velocityLimit(parameters.velocityLimit),
+          floor(parameters.floor)
+    {
+    }
+
+    static constexpr int kMostPasses = 50;
+    /// Without it, a skirt would swing for ever.
+    static constexpr float kDragAcross = 6;
+
+    int count;
+    /// The part of the step that one is, and the part that has passed when it ends.
     float share;
+    float progress = 0;
+    float seconds;
     int passes;
     Lanes gravity;
     Lanes wind;
-    /// How much of the air's speed is taken on along the cloth and across it.
+    /// How much of the air's velocity is taken on along the cloth and across it.
     float airAlong;
     float airAcross;
     float velocityLimit;
@@ -171,26 +264,12 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
     auto now = Clock::now();
     timings.findingContacts += now - start;
 
-    const int substepsNum = std::max(1, static_cast<int>(std::lround(seconds / kSubstepSeconds)));
-    constexpr float kDragAcross = 6;
-    const float substepSeconds = seconds / static_cast<float>(substepsNum);
-    Substep substep = {
-        .seconds = substepSeconds,
-        .progress = 0,
-        .share = 1 / static_cast<float>(substepsNum),
-        .passes = std::max(1, static_cast<int>(std::lround(parameters.iterations * substepSeconds / 0.01f))),
-        .gravity = ToLanes(parameters.gravity),
-        .wind = ToLanes(parameters.wind),
-        .airAlong = 1 - std::exp(-parameters.drag * substepSeconds),
-        .airAcross = 1 - std::exp(-kDragAcross * substepSeconds),
-        .velocityLimit = parameters.velocityLimit,
-        .floor = parameters.floor,
-    };
+    Substep substep(seconds, parameters);
     ComputeNormals();
     std::ranges::fill(pushes, 0.0f);
     copies_ = positions;
     ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
-    for (int index = 1; index <= substepsNum; ++index)
+    for (int index = 1; index <= substep.count; ++index)
     {
         const auto substepStart = Clock::now();
         timings.other += substepStart - now;
@@ -212,7 +291,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
                     Collide(substep, cloth, vertex);
                 velocities[vertex] =
                     WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
-                if (index < substepsNum)
+                if (index < substep.count)
                     Predict(substep, cloth, vertex);
             });
         now = Clock::now();
@@ -344,7 +423,7 @@ void Simulation::Pull(const Substep& substep, bool withTargets)
                     continue;
                 const Lanes target =
                     cloth->grip->start + (cloth->grip->end - cloth->grip->start) * substep.progress + offset;
-                // The strength is that of a whole step.
+                // The strength is that of a hundredth of a second.
                 vertices[vertex] +=
                     WithoutMass(target - vertices[vertex]) * (1 - std::pow(1 - strength, 0.1f));
             }
@@ -388,68 +467,19 @@ void Simulation::Collide(const Substep& substep, const ClothState& cloth, int ve
 {
     const Contacts& found = contacts[vertex];
     const Material& material = cloth.materials[vertex - cloth.first];
+    const Others others = {copies_, previousCopies_};
     Particle particle = {positions[vertex], previous_[vertex]};
-
-    // Other cloth gives way as well: each side does half of it, by the positions that both had before.
     for (int index = 0; index < found.clothsNum; ++index)
-    {
-        constexpr float kMostAtOnce = 0.1f;
-        constexpr float kDeepest = 3;
-        const auto& [corners, weights, side] = found.cloths[index];
-        const auto interpolate = [&](std::span<const Lanes> values)
-        {
-            return values[corners[0]] * weights[0] + values[corners[1]] * weights[1] +
-                   values[corners[2]] * weights[2];
-        };
-        const Lanes first = copies_[corners[0]];
-        const Lanes normal =
-            Normalized(WithoutMass(Cross(copies_[corners[1]] - first, copies_[corners[2]] - first))) * side;
-        const Lanes point = interpolate(copies_);
-        const float missing = GetClothDistance(material) - Dot(particle.position - point, normal);
-        if (missing > 0 && missing < kDeepest)
-            Push(particle, std::min(missing / 2, kMostAtOnce),
-                 {normal, WithoutMass(point - interpolate(previousCopies_)), material.dynamicFriction / 2, 0,
-                  0.5f});
-    }
-
+        MeetCloth(particle, found.cloths[index], others, material);
     for (int index = 0; index < found.neighboursNum; ++index)
-    {
-        constexpr float kMostAtOnce = 0.05f;
-        const int other = found.neighbours[index];
-        const Lanes way = WithoutMass(particle.position - copies_[other]);
-        const float distance = Length(way);
-        if (distance < cloth.ownDistance && distance > 1e-6f)
-            Push(particle, std::min((cloth.ownDistance - distance) / 2, kMostAtOnce),
-                 {way / distance, WithoutMass(copies_[other] - previousCopies_[other]),
-                  material.dynamicFriction, 0, 0.5f});
-    }
-
-    float thickness = GetBodyDistance(material);
-    const std::span<const Contacts::OnBody> bodies(found.bodies, found.bodiesNum);
-    const auto measure = [&](const Contacts::OnBody& body)
-    { return Dot(particle.position - body.point - body.motion * substep.progress, body.normal); };
-    constexpr float kOpposite = -0.9f;
-    const float edgeDistance = std::max(thickness, 0.75f * cloth.ownDistance);
-    if (bodies.size() > 1 && !bodies[0].isEdge && !bodies[1].isEdge &&
-        Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
-        thickness = std::min(thickness, (measure(bodies[0]) + measure(bodies[1])) / 2); // squeezed in between
-    for (const Contacts::OnBody& body : bodies)
-    {
-        const float missing = (body.isEdge ? edgeDistance : thickness) - measure(body);
-        if (missing <= 0)
-            continue;
-        Push(
-            particle, missing,
-            {body.normal, body.motion * substep.share, material.dynamicFriction, material.staticFriction, 1});
-        pushes[vertex] += missing * substep.share / (substep.seconds * substep.seconds);
-    }
+        MeetNeighbour(particle, found.neighbours[index], others, cloth.ownDistance, material);
+    // Threads over a sharp edge are straight. They don't cut into it when their ends are this far away.
+    const float edgeDistance = 0.75f * cloth.ownDistance;
+    pushes[vertex] += MeetBodies(particle, {found.bodies, static_cast<std::size_t>(found.bodiesNum)},
+                                 substep.progress, substep.share, edgeDistance, material) *
+                      substep.share / (substep.seconds * substep.seconds);
     if (substep.floor)
-    {
-        const Lanes normal = Normalized(ToLanes(substep.floor->normal));
-        const float missing = thickness - Dot(particle.position - ToLanes(substep.floor->point), normal);
-        if (missing > 0)
-            Push(particle, missing, {normal, Lanes{}, material.dynamicFriction, material.staticFriction, 1});
-    }
+        MeetFloor(particle, *substep.floor, material);
     positions[vertex] = particle.position;
     previous_[vertex] = particle.previous;
 }
