@@ -36,9 +36,6 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
         contacts.bodies[place] = {touch.point,    touch.motion, touch.normal, touch.height,
                                   part == kEdges, body,         part,         touch.triangle};
     };
-    // Most of the body faces nothing, and what does comes near in more than a few steps.
-    const bool looksForOpposite = contacts.stepsToOpposite == 0;
-    contacts.stepsToOpposite = looksForOpposite ? Contacts::kStepsToOpposite : contacts.stepsToOpposite - 1;
     for (const BodySurface* const body : bodies)
     {
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
@@ -52,13 +49,10 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
             if (!touch)
                 continue;
             add(*touch, body, part);
-            if (touch->height > kCloseReach || !looksForOpposite)
+            if (touch->height > kCloseReach)
                 continue;
             if (const auto opposite = body->FindOpposite(part, position, *touch))
-            {
                 add(*opposite, body, part);
-                contacts.stepsToOpposite = 0;
-            }
         }
         const auto edge = body->FindEdge(position, kBodyReach);
         if (edge && contacts.bodiesNum > 0 && contacts.bodies[0].height >= 0)

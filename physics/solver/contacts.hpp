@@ -36,13 +36,10 @@ struct Contacts
 
     static constexpr int kMostBodies = 3;
     static constexpr int kMostNeighbours = 15;
-    static constexpr int kStepsToOpposite = 3;
 
     /// How far away to look for bodies. A vertex is noticed long before it gets this deep into one, unless
     /// one of them was put somewhere else.
     float reach = std::numeric_limits<float>::infinity();
-    /// When to look again for a second side of the same body.
-    int stepsToOpposite = 0;
     int bodiesNum = 0;
     int clothsNum = 0;
     /// Of the same cloth, but not near the vertex on it.

@@ -193,8 +193,7 @@ void Simulation::Add(ClothState& cloth)
     cloth.first = static_cast<int>(positions.size());
     positions.resize(positions.size() + cloth.GetVerticesNum());
     velocities.resize(positions.size());
-    for (std::size_t vertex = contacts.size(); vertex < positions.size(); ++vertex)
-        contacts.emplace_back().stepsToOpposite = static_cast<int>(vertex) % (Contacts::kStepsToOpposite + 1);
+    contacts.resize(positions.size());
     pushes.resize(positions.size());
     Arrange();
 }
