@@ -468,10 +468,10 @@ void Simulation::Collide(const Substep& substep, const ClothState& cloth, int ve
     const Material& material = cloth.materials[vertex - cloth.first];
     const Others others = {copies_, previousCopies_};
     Particle particle = {positions[vertex], previous_[vertex]};
-    for (int index = 0; index < found.clothsNum; ++index)
-        MeetCloth(particle, found.cloths[index], others, material);
     for (int index = 0; index < found.neighboursNum; ++index)
         MeetNeighbour(particle, found.neighbours[index], others, cloth.ownDistance, material);
+    for (int index = 0; index < found.clothsNum; ++index)
+        MeetCloth(particle, found.cloths[index], others, material);
     // Threads over a sharp edge are straight. They don't cut into it when their ends are this far away.
     const float edgeDistance = 0.75f * cloth.ownDistance;
     pushes[vertex] += MeetBodies(particle, {found.bodies, static_cast<std::size_t>(found.bodiesNum)},
