@@ -23,16 +23,21 @@ void CheckValueSize(const TagTree& node, std::size_t size, const std::type_info&
         ORVAN_RAISE(PayloadError, "value size is incompatible", diag::MakeTargetInfo(value));
 }
 
-void RaiseCoercionFailed(const std::type_info& target)
+void RaiseCoercionFailed(const std::type_info& target, const Path* path)
 {
-    ORVAN_RAISE(PayloadError, "payload coercion failed", diag::MakeTargetInfo(target));
+    if (!path)
+        ORVAN_RAISE(PayloadError, "payload coercion failed", diag::MakeTargetInfo(target));
+    ORVAN_RAISE(PayloadError, "payload coercion failed", diag::MakeTargetInfo(target),
+                QueryInfo(path->ToText()));
 }
 
 } // namespace detail
 
-void RaiseUnknownName(std::string_view text, const const_string& phrase)
+void RaiseUnknownName(std::string_view text, const const_string& phrase, const Path* path)
 {
-    ORVAN_RAISE(diag::CastError, phrase, diag::MakeSourceInfo(text));
+    if (!path)
+        ORVAN_RAISE(diag::CastError, phrase, diag::MakeSourceInfo(text));
+    ORVAN_RAISE(diag::CastError, phrase, diag::MakeSourceInfo(text), QueryInfo(path->ToText()));
 }
 
 namespace

@@ -48,7 +48,17 @@ concept InPlace = kIsArray<T> || std::is_reference_v<T>;
 
 void CheckArraySize(const TagTree& node, std::size_t elementSize, const std::type_info& element);
 void CheckValueSize(const TagTree& node, std::size_t size, const std::type_info& value);
-[[noreturn]] void RaiseCoercionFailed(const std::type_info& target);
+/// The path, if there is one, tells which value it is.
+[[noreturn]] void RaiseCoercionFailed(const std::type_info& target, const Path* path);
+
+template <typename T>
+T CoercePayload(const TagTree& node, const Path* path = nullptr)
+{
+    const std::optional<T> value = str::TryCoerce<T>(Text(node));
+    if (!value)
+        RaiseCoercionFailed(typeid(T), path);
+    return *value;
+}
 
 } // namespace detail
 
@@ -91,17 +101,17 @@ decltype(auto) Fetch(Tree& node)
     }
     else
     {
-        const std::optional<T> value = str::TryCoerce<T>(Text(node));
-        if (!value)
-            detail::RaiseCoercionFailed(typeid(T));
-        return T(*value);
+        return detail::CoercePayload<T>(node);
     }
 }
 
 template <typename T, detail::Document Tree>
 decltype(auto) Fetch(Tree& tree, const Path& path)
 {
-    return Fetch<T>(Resolve(tree, path));
+    if constexpr (std::is_arithmetic_v<T>)
+        return detail::CoercePayload<T>(Resolve(tree, path), &path);
+    else
+        return Fetch<T>(Resolve(tree, path));
 }
 
 /// The array or the binary value in a payload, or null when the payload's size doesn't fit it.
@@ -167,17 +177,20 @@ struct NamedValue
     Enum value;
 };
 
-[[noreturn]] void RaiseUnknownName(std::string_view text, const const_string& phrase);
+/// The path, if there is one, tells which setting it is.
+[[noreturn]] void RaiseUnknownName(std::string_view text, const const_string& phrase,
+                                   const Path* path = nullptr);
 
 template <typename Enum, std::size_t Count>
-Enum CoerceName(std::string_view text, const NamedValue<Enum> (&names)[Count], const const_string& phrase)
+Enum CoerceName(std::string_view text, const NamedValue<Enum> (&names)[Count], const const_string& phrase,
+                const Path* path = nullptr)
 {
     for (const NamedValue<Enum>& named : names)
     {
         if (named.name == text)
             return named.value;
     }
-    RaiseUnknownName(text, phrase);
+    RaiseUnknownName(text, phrase, path);
 }
 
 template <typename Enum, std::size_t Count>
@@ -185,7 +198,7 @@ Enum FetchNameOr(const TagTree& tree, const Path& path, const NamedValue<Enum> (
                  const const_string& phrase, std::type_identity_t<Enum> fallback)
 {
     const TagTree* const node = Find(tree, path);
-    return node ? CoerceName(Text(*node), names, phrase) : fallback;
+    return node ? CoerceName(Text(*node), names, phrase, &path) : fallback;
 }
 
 /// The sum of a node's children "Nanoseconds" to "Hours", each of which counts as zero when it is no number.

@@ -161,8 +161,8 @@ std::string Summarize(const boost::exception& error)
     append(std::type_identity<ColumnInfo>(), ":");
     append(std::type_identity<PhraseInfo>(), ": ");
     append(std::type_identity<NameInfo>(), ": ");
-    append(std::type_identity<SourceInfo>(), ": ");
     append(std::type_identity<bits::ttree::QueryInfo>(), ": ");
+    append(std::type_identity<SourceInfo>(), ": ");
     append(std::type_identity<PositionInfo>(), ": ");
     if (const auto* const code = boost::get_error_info<ErrorCodeInfo>(error))
         summary.append(": ").append(code->message());

@@ -3,6 +3,7 @@
 #include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/error.hpp"
+#include "runtime/model/execution/setting.hpp"
 
 #include <boost/compute/command_queue.hpp>
 #include <boost/compute/context.hpp>
@@ -35,8 +36,9 @@ public:
           vendor_(FetchOptional<std::string>(settings, "Vendor")),
           hasUnifiedMemory_(FetchOptional<bool>(settings, "HostUnifiedMemory"))
     {
-        if (const TagTree* const type = Find(settings, "Type"))
-            type_ = CoerceName(Text(*type), kDeviceTypes, "device type coercion failed");
+        ApplySetting(settings, "Type",
+                     [this](const TagTree& type)
+                     { type_ = CoerceName(Text(type), kDeviceTypes, "device type coercion failed"); });
     }
 
     void Log(const std::unique_ptr<log::Logger>& logger) const

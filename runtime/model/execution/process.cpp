@@ -5,6 +5,7 @@
 #include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/processor_mask.hpp"
+#include "runtime/model/execution/setting.hpp"
 
 #include <cerrno>
 #include <limits>
@@ -46,25 +47,28 @@ class ProcessControllerImpl : public ProcessController
 public:
     ProcessControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
-        if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
-            affinity_ = bits::os::SetProcessAffinity(FetchProcessorMask(*processors));
-        if (const TagTree* const name = Find(configuration, "PriorityClass"))
-        {
-            priority_ = bits::os::SetProcessNiceness(
-                CoerceName(Text(*name), kNicenessOfClasses, "priority class coercion failed"));
-            if (!priority_)
-                log::Write(logger, log::Severity::Warning,
-                           "Process priority is not raised, for lack of permission (PriorityClass={}).",
-                           Text(*name));
-        }
-        if (const TagTree* const duration = Find(configuration, "SystemTimerResolution"))
-            CheckTimerResolution(*duration);
-        if (const TagTree* const settings = Find(configuration, "Console"))
-        {
-            console_ = OpenConsole(*settings);
-            if (const auto title = FetchOptional<const_string>(*settings, "Title"))
-                title_ = bits::os::SetTerminalTitle(*title);
-        }
+        ApplySetting(configuration, "ProcessorAffinity",
+                     [&](const TagTree& processors)
+                     { affinity_ = bits::os::SetProcessAffinity(FetchProcessorMask(processors)); });
+        ApplySetting(configuration, "PriorityClass",
+                     [&](const TagTree& name)
+                     {
+                         priority_ = bits::os::SetProcessNiceness(
+                             CoerceName(Text(name), kNicenessOfClasses, "priority class coercion failed"));
+                         if (!priority_)
+                             log::Write(logger, log::Severity::Warning,
+                                        "Process priority is not raised, for lack of permission "
+                                        "(PriorityClass={}).",
+                                        Text(name));
+                     });
+        ApplySetting(configuration, "SystemTimerResolution", CheckTimerResolution);
+        ApplySetting(configuration, "Console",
+                     [&](const TagTree& settings)
+                     {
+                         console_ = OpenConsole(settings);
+                         if (const auto title = FetchOptional<const_string>(settings, "Title"))
+                             title_ = bits::os::SetTerminalTitle(*title);
+                     });
     }
 
 private:

@@ -4,6 +4,7 @@
 #include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/processor_mask.hpp"
+#include "runtime/model/execution/setting.hpp"
 
 #include <cerrno>
 
@@ -25,20 +26,23 @@ class ThreadControllerImpl : public ThreadController
 public:
     ThreadControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
-        if (const TagTree* const processors = Find(configuration, "ProcessorAffinity"))
-            affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(*processors));
+        ApplySetting(configuration, "ProcessorAffinity",
+                     [&](const TagTree& processors)
+                     { affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(processors)); });
         if (FetchOr<std::uint32_t>(configuration, "IdealProcessor", 0) >= 64)
             ORVAN_RAISE(diag::OsError, "thread ideal processor setting failed",
                         diag::MakeErrorCodeInfo(EINVAL));
-        if (const TagTree* const name = Find(configuration, "Priority"))
-        {
-            priority_ =
-                bits::os::SetThreadPriority(CoerceName(Text(*name), kPriorities, "priority coercion failed"));
-            if (!priority_)
-                log::Write(logger, log::Severity::Warning,
-                           "Thread priority is not raised, for lack of permission (Priority={}).",
-                           Text(*name));
-        }
+        ApplySetting(configuration, "Priority",
+                     [&](const TagTree& name)
+                     {
+                         priority_ = bits::os::SetThreadPriority(
+                             CoerceName(Text(name), kPriorities, "priority coercion failed"));
+                         if (!priority_)
+                             log::Write(
+                                 logger, log::Severity::Warning,
+                                 "Thread priority is not raised, for lack of permission (Priority={}).",
+                                 Text(name));
+                     });
     }
 
 private:

@@ -126,7 +126,7 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
         {"Runtime: {Diagnostics: {Logging: {Sinks: {Radio: }}}}",
          "Runtime.Diagnostics.Logging: invalid sink type name: Radio"},
         {"Runtime: {Execution: {Process: {PriorityClass: low}}}",
-         "Runtime.Execution.Process: priority class coercion failed: low"},
+         "Runtime.Execution.Process: priority class coercion failed: PriorityClass: low"},
         {"Runtime: {Execution: {Proactor: }, Communication: {Router: , Tcp: {Gateway: {Acceptor: "
          "{Address: 192.0.2.1}}}}}",
          "Runtime.Communication.Tcp.Gateway: Acceptor (Address=192.0.2.1,Port=12530): Cannot assign "

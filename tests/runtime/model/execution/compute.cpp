@@ -85,7 +85,7 @@ TEST_F(ComputeControllerTest, SelectsTheDeviceThatFits)
               "suitable device not found");
     EXPECT_EQ(messages_.size(), 1u);
     EXPECT_EQ(testing::FailureOf<diag::CastError>([&] { Create("Device{Type=gpu}"); }),
-              "device type coercion failed: gpu");
+              "device type coercion failed: gpu: Type");
     EXPECT_TRUE(messages_.empty());
 }
 

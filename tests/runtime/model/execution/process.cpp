@@ -149,12 +149,14 @@ TEST(ProcessController, TakesEarlierSettingsBackWhenOneFails)
         std::string configuration;
         const char* failure;
     } cases[] = {
-        {binding + ", PriorityClass=high", "priority class coercion failed: high"},
-        {binding + ", SystemTimerResolution", "system timer resolution setting failed"},
-        {binding + ", SystemTimerResolution{Milliseconds=-1}", "system timer resolution setting failed"},
-        {"ProcessorAffinity", "process affinity mask setting failed: Invalid argument"},
-        {"ProcessorAffinity{''=0, ''=64}", "payload coercion failed"},
-        {"ProcessorAffinity{''=-1}", "payload coercion failed"},
+        {binding + ", PriorityClass=high", "priority class coercion failed: high: PriorityClass"},
+        {binding + ", SystemTimerResolution",
+         "system timer resolution setting failed: SystemTimerResolution"},
+        {binding + ", SystemTimerResolution{Milliseconds=-1}",
+         "system timer resolution setting failed: SystemTimerResolution"},
+        {"ProcessorAffinity", "process affinity mask setting failed: ProcessorAffinity: Invalid argument"},
+        {"ProcessorAffinity{''=0, ''=64}", "payload coercion failed: ProcessorAffinity"},
+        {"ProcessorAffinity{''=-1}", "payload coercion failed: ProcessorAffinity"},
     };
 
     for (const auto& [configuration, failure] : cases)
@@ -191,9 +193,9 @@ TEST(ThreadController, SetsOnlyItsThread)
         const char* configuration;
         const char* failure;
     } cases[] = {
-        {"ProcessorAffinity", "thread affinity mask setting failed: Invalid argument"},
+        {"ProcessorAffinity", "thread affinity mask setting failed: ProcessorAffinity: Invalid argument"},
         {"IdealProcessor=64", "thread ideal processor setting failed: Invalid argument"},
-        {"Priority=normal", "priority coercion failed: normal"},
+        {"Priority=normal", "priority coercion failed: normal: Priority"},
     };
 
     for (const auto& [configuration, failure] : cases)
@@ -262,9 +264,9 @@ TEST(ProcessController, NeedsATerminalForAConsole)
         const char* console;
         const char* failure;
     } cases[] = {
-        {"Attach=true", "console attachment failed: No such device or address"},
-        {"Attach=true, Allocate=true", "console allocation failed: Operation not supported"},
-        {"Title=Kelvor", "console title retrieval failed: No such device or address"},
+        {"Attach=true", "console attachment failed: Console: No such device or address"},
+        {"Attach=true, Allocate=true", "console allocation failed: Console: Operation not supported"},
+        {"Title=Kelvor", "console title retrieval failed: Console: No such device or address"},
         {"Attach=yes", ""},
     };
 

@@ -50,7 +50,7 @@ TEST(Sequencer, TakesTheOrdinalFromTheConfiguration)
     EXPECT_EQ(FailureOf<bits::ttree::NavigationError>([] { Create("Configuration", "a=1"); }),
               "path resolution failed: Ordinal");
     EXPECT_EQ(FailureOf<bits::ttree::PayloadError>([] { Create("Configuration", "Ordinal=' 1'"); }),
-              "payload coercion failed");
+              "payload coercion failed: Ordinal");
     EXPECT_EQ(FailureOf<diag::ValueError>([] { Create("configuration", "Ordinal=1"); }),
               "invalid sequencer source: configuration");
 
@@ -129,7 +129,7 @@ TEST(Sequencer, FitsTheConfigurationToTheOrdinal)
         {3, "''=Add{Query=a, Optional=false}, ''=Replace{Query=b}", "a=x", "a=x, b=3"},
 
         {3, "''=Replace{Query=b}, ''=Add{Query='a.b'}", "", "b=3 - path resolution failed: a.b"},
-        {3, "''=Add{Query=a, Optional, Optional}", "a=x", "a=x - payload coercion failed"},
+        {3, "''=Add{Query=a, Optional, Optional}", "a=x", "a=x - payload coercion failed: a"},
         {3, "''=Format{Query=a}", "a='{1}'", "a='{1}' - field index is out of range"},
         {3, "''=Subscript{Query=a}", "a=1", "a=1 - nothing to choose from: a"},
         {3, "''=Subscript{Query=a, Optional}", "a=1", "a=1"},
