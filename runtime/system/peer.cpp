@@ -306,11 +306,8 @@ private:
         log::Write(logger_, log::Severity::Info, "{} setup.", blueprint.name);
         Component& component = components_.emplace_back(blueprint, objects_);
         const Site site{objects_, configuration, *settings, this, logger_};
-        if (blueprint.settings)
-            diag::Annotate([&] { blueprint.create(component, site); },
-                           diag::SettingsInfo(const_string::View(blueprint.settings)));
-        else
-            blueprint.create(component, site);
+        diag::Annotate([&] { blueprint.create(component, site); },
+                       diag::SettingsInfo(const_string::View(blueprint.settings ? blueprint.settings : "")));
         if (component.IsEmpty())
             components_.pop_back();
     }
