@@ -1,6 +1,7 @@
 #include "physics/solver/solver.hpp"
 
 #include "runtime/bits/error/error.hpp"
+#include "tests/physics/meshes.hpp"
 
 #include <gtest/gtest.h>
 
@@ -8,7 +9,6 @@
 #include <cmath>
 #include <functional>
 #include <limits>
-#include <numbers>
 #include <vector>
 
 namespace orvan::physics::solver
@@ -20,48 +20,18 @@ namespace
 constexpr float kNan = std::numeric_limits<float>::quiet_NaN();
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
 
-struct Mesh
+/// The same mesh with vertices of its own for each triangle, as meshes for drawing have them at hard edges.
+Mesh Split(const Mesh& mesh)
 {
-    std::vector<Vector3> positions;
-    std::vector<Triangle> triangles;
-};
-
-/// A level square of cloth whose middle is over the origin. Rows of vertices run along x.
-Mesh MakeSheet(int side, float width, float height)
-{
-    Mesh sheet;
-    const float spacing = width / static_cast<float>(side);
-    for (int z = 0; z <= side; ++z)
-        for (int x = 0; x <= side; ++x)
-            sheet.positions.push_back({static_cast<float>(x) * spacing - width / 2, height,
-                                       static_cast<float>(z) * spacing - width / 2});
-    for (int z = 0; z < side; ++z)
-        for (int x = 0; x < side; ++x)
-        {
-            const int corner = z * (side + 1) + x;
-            sheet.triangles.push_back({corner, corner + side + 1, corner + 1});
-            sheet.triangles.push_back({corner + 1, corner + side + 1, corner + side + 2});
-        }
-    return sheet;
-}
-
-/// A box of twelve triangles around the origin, with vertices of its own for each face.
-Mesh MakeBox(const Vector3& halfSize)
-{
-    Mesh box;
-    constexpr int kFaces[6][4] = {{0, 4, 6, 2}, {1, 3, 7, 5}, {0, 1, 5, 4},
-                                  {2, 6, 7, 3}, {0, 2, 3, 1}, {4, 5, 7, 6}};
-    for (const auto& face : kFaces)
+    Mesh split;
+    for (const auto& [a, b, c] : mesh.triangles)
     {
-        const int first = static_cast<int>(box.positions.size());
-        for (const int corner : face)
-            box.positions.push_back(
-                Vector3{corner & 1 ? 1.0f : -1.0f, corner & 2 ? 1.0f : -1.0f, corner & 4 ? 1.0f : -1.0f} *
-                halfSize);
-        box.triangles.push_back({first, first + 1, first + 2});
-        box.triangles.push_back({first, first + 2, first + 3});
+        const int first = static_cast<int>(split.positions.size());
+        split.triangles.push_back({first, first + 1, first + 2});
+        split.positions.insert(split.positions.end(),
+                               {mesh.positions[a], mesh.positions[b], mesh.positions[c]});
     }
-    return box;
+    return split;
 }
 
 std::vector<Vector3> GetPositions(const Shape& shape)
@@ -98,7 +68,7 @@ float MeasureDepth(const Mesh& mesh, std::span<const Vector3> positions, const V
 TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
 {
     const Vector3 halfSize = {15, 10, 15};
-    const Mesh box = MakeBox(halfSize);
+    const Mesh box = Split(MakeBox(halfSize));
     // Far fewer vertices than the box's edges need to be found by chance.
     for (const int side : {16, 40})
     {
