@@ -83,14 +83,15 @@ TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Tr
     constexpr std::size_t kLeafSize = 4;
     const std::size_t leavesNum = std::bit_ceil((members_.size() + kLeafSize - 1) / kLeafSize);
     boxes_.resize(2 * leavesNum);
+    for (std::size_t leaf = 0; leaf <= leavesNum; ++leaf)
+        leaves_.push_back(static_cast<int>(members_.size() * leaf / leavesNum));
 
     const auto split = [&](const auto& self, std::size_t firstLeaf, std::size_t lastLeaf) -> void
     {
         if (lastLeaf - firstLeaf < 2)
             return;
         const std::size_t middleLeaf = (firstLeaf + lastLeaf) / 2;
-        const auto at = [&](std::size_t leaf)
-        { return members_.begin() + members_.size() * leaf / leavesNum; };
+        const auto at = [&](std::size_t leaf) { return members_.begin() + leaves_[leaf]; };
         const auto middleOf = [&](int member)
         {
             const auto& [a, b, c] = triangles[member];
@@ -126,8 +127,7 @@ void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span
                   for (std::size_t leaf = first; leaf < static_cast<std::size_t>(last); ++leaf)
                   {
                       Box box = {Lanes{1e30f, 1e30f, 1e30f, 0}, Lanes{-1e30f, -1e30f, -1e30f, 0}};
-                      for (std::size_t member = members_.size() * leaf / leavesNum;
-                           member < members_.size() * (leaf + 1) / leavesNum; ++member)
+                      for (int member = leaves_[leaf]; member < leaves_[leaf + 1]; ++member)
                       {
                           const auto& [a, b, c] = triangles[members_[member]];
                           box.low =

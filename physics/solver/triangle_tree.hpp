@@ -67,6 +67,8 @@ private:
     };
 
     std::vector<int> members_;
+    /// Where the members of each leaf begin, and where those of the last one end.
+    std::vector<int> leaves_;
     /// A node's halves are at twice its place and behind. The leaves fill the second half of the array, and
     /// share the members evenly.
     std::vector<Box> boxes_;
@@ -100,8 +102,7 @@ void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeri
         if (node >= leavesNum)
         {
             const std::size_t leaf = node - leavesNum;
-            for (std::size_t member = members_.size() * leaf / leavesNum;
-                 member < members_.size() * (leaf + 1) / leavesNum; ++member)
+            for (int member = leaves_[leaf]; member < leaves_[leaf + 1]; ++member)
                 if (members_[member] != nearest.triangle && accept(members_[member]))
                     Try(members_[member], nearest, point, triangles, positions);
             continue;
