@@ -75,12 +75,13 @@ public:
     {
         const HashSeed& seed = HashSeed::Get();
         std::uint64_t hash = seed.head + text_.size();
-        std::string_view rest = text_;
-        for (; rest.size() > kShort; rest.remove_prefix(kShort))
-            hash = Mix(Load<std::uint64_t>(rest.data()) ^ hash,
-                       Load<std::uint64_t>(rest.data() + 8) ^ seed.tail);
-        const Words last = rest.size() == text_.size() ? words_ : Words(rest);
-        return Mix(last.head ^ hash, last.tail ^ seed.tail);
+        if (text_.size() <= kShort)
+            return Mix(words_.head ^ hash, words_.tail ^ seed.tail);
+        // The last words of a long text may overlap those before them.
+        const char* const last = text_.data() + text_.size() - kShort;
+        for (const char* next = text_.data(); next < last; next += kShort)
+            hash = Mix(Load<std::uint64_t>(next) ^ hash, Load<std::uint64_t>(next + 8) ^ seed.tail);
+        return Mix(Load<std::uint64_t>(last) ^ hash, words_.tail ^ seed.tail);
     }
 
 private:
