@@ -131,10 +131,11 @@ struct Saver
     MemoryBuffer memory;
 };
 
-/// The bytes of all payloads, with something for the tags and the signs between them.
+/// What a binary document takes at most, and others about.
 std::size_t EstimateSize(const TagTree& document)
 {
-    std::size_t size = document.payload.size();
+    constexpr std::size_t kSigns = 8; // around a tag and a payload
+    std::size_t size = document.payload.size() + kSigns;
     std::vector<const TagTree*> parents{&document};
     while (!parents.empty())
     {
@@ -142,7 +143,7 @@ std::size_t EstimateSize(const TagTree& document)
         parents.pop_back();
         for (const auto& child : parent)
         {
-            size += child.tree.payload.size() + 32;
+            size += child.tag.size() + child.tree.payload.size() + kSigns;
             if (child.tree.Size() > 0)
                 parents.push_back(&child.tree);
         }

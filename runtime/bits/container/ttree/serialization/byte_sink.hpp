@@ -32,11 +32,7 @@ public:
     void Write(std::string_view text)
     {
         if (text.size() > sizeof(buffer_) - used_)
-        {
-            Flush();
-            if (text.size() > sizeof(buffer_))
-                return Forward(text);
-        }
+            return WriteBehindOthers(text);
         std::memcpy(buffer_ + used_, text.data(), text.size());
         used_ += text.size();
     }
@@ -65,6 +61,16 @@ public:
     }
 
 private:
+    /// Apart from Write, so that the compiler puts that into its callers.
+    [[gnu::noinline]] void WriteBehindOthers(std::string_view text)
+    {
+        Flush();
+        if (text.size() > sizeof(buffer_))
+            Forward(text);
+        else
+            Write(text);
+    }
+
     void Forward(std::string_view text)
     {
         const auto size = static_cast<std::streamsize>(text.size());
