@@ -368,7 +368,7 @@ void UKelvorSimulationService::Stop(EKelvorResult& result)
     Try(result, this, "void __cdecl UKelvorSimulationService::Stop(enum EKelvorResult &)",
         [&]
         {
-            if (!simulation_ || !simulation_->scene || !activeScene_)
+            if (!activeScene_)
                 ORVAN_RAISE(diag::LogicError, "simulation is already stopped");
             LogDebug("Stopping Simulation.");
             EndSimulation();
@@ -382,11 +382,13 @@ void UKelvorSimulationService::EndSimulation()
     const auto simulation = simulation_;
     if (!simulation || std::exchange(simulation->isEnding, true))
         return;
+    // A local engine's scene is active before it is handed over.
+    const bool hasScene = simulation->scene || activeScene_;
     activeScene_ = nullptr;
     phase_ = "Idle";
     phaseStepsLimit_ = 0;
     UnregisterTickFunctions();
-    if (simulation->scene)
+    if (hasScene)
         OnStateTransitioned.Broadcast(EKelvorSimulationState::stopped);
     if (simulation->isLocked)
         OnUnlocked.Broadcast();
@@ -396,7 +398,8 @@ void UKelvorSimulationService::EndSimulation()
 void UKelvorSimulationService::Release()
 {
     EndSimulation();
-    if (IsLive(this) && IsValid())
+    // Also when it is collected alone: entities that are set up later would find what is left of it.
+    if (IsValid() && TryFetch<UKelvorSimulationService>(GetObjectTree()))
         orvan::rt::bits::ttree::Unregister<UKelvorSimulationService>(GetObjectTree());
     UKelvorTarskBase::Release();
 }

@@ -210,6 +210,21 @@ TEST_F(SimulationTest, IsReleasedAtAnyMoment)
     EXPECT_FALSE(project.service->IsValid());
 }
 
+TEST_F(SimulationTest, LeavesNoTraceWhenItIsCollected)
+{
+    project.service->RemoveFromRoot();
+    sheet->service = nullptr;
+    CollectGarbage();
+    EXPECT_EQ(TryFetch<UKelvorSimulationService>(project.tarsk->GetFramework()->Objects()), nullptr);
+
+    auto* const unready = NewObject<UKelvorSimulationService>();
+    EKelvorResult result{};
+    CallFunction(unready, "Setup", result, project.tarsk.Get(), static_cast<UObject*>(nullptr));
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: world context is invalid.|");
+    CallFunction(unready, "Release");
+    CallFunction(unready, "Release");
+}
+
 TEST_F(SimulationTest, EndsAPhaseAfterItsSteps)
 {
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
@@ -243,6 +258,10 @@ TEST(LocalSimulation, RunsInTheModulesOwnProcess)
     sheet->On("pre", [&] { project.Call("Stop"); });
     RunFrame(1.0 / 30);
     EXPECT_EQ(sheet->TakeEvents(), "pre stopped unlocked ");
+    sheet->On("started", [&] { EXPECT_EQ(project.Call("Stop"), EKelvorResult::then); });
+    project.Call("Start");
+    EXPECT_EQ(sheet->TakeEvents(), "locked started stopped unlocked ");
+    EXPECT_FALSE(project.service->Locked());
     EXPECT_EQ(project.messages, "");
     sheet->RemoveFromRoot();
 }
