@@ -41,7 +41,8 @@ public:
 
     ~SimulatedProject()
     {
-        service->RemoveFromRoot();
+        if (service)
+            service->RemoveFromRoot();
         if (tarsk)
             CallFunction(tarsk.Get(), "Release");
         world.DestroyWorld();
@@ -56,7 +57,7 @@ public:
     }
 
     UWorld& world = UWorld::CreateWorld(EWorldType::Editor);
-    UKelvorSimulationService* const service = NewObject<UKelvorSimulationService>();
+    UKelvorSimulationService* service = NewObject<UKelvorSimulationService>();
 
 private:
     static void ServeFrom(rt::exec::Proactor& proactor, rt::Peer& server)

@@ -212,7 +212,7 @@ TEST_F(SimulationTest, IsReleasedAtAnyMoment)
 
 TEST_F(SimulationTest, LeavesNoTraceWhenItIsCollected)
 {
-    project.service->RemoveFromRoot();
+    std::exchange(project.service, nullptr)->RemoveFromRoot();
     sheet->service = nullptr;
     CollectGarbage();
     EXPECT_EQ(TryFetch<UKelvorSimulationService>(project.tarsk->GetFramework()->Objects()), nullptr);
