@@ -39,7 +39,9 @@ public:
 
     void Advance(unsigned steps, const TagTree* parameters) override
     {
-        const TagTree former = parameters ? GetParameters(*parameters) : TagTree();
+        TagTree former = parameters ? GetParameters(*parameters) : TagTree();
+        if (parameters && Find(*parameters, "Wind"))
+            former.Append("Wind", DescribeWind());
         if (parameters)
             SetParameters(*parameters);
         durations_ = {};
@@ -117,6 +119,7 @@ private:
         unsigned other;
     };
 
+    TagTree DescribeWind() const;
     void BuildGraph(TagTree& shapes);
     void AddBody(std::unique_ptr<RirPolyhedralBodyImpl> body);
     void InitializeMaterials();
@@ -146,6 +149,18 @@ private:
     unsigned steps_ = 0;
     Durations durations_ = {};
 };
+
+/// The wind as a parameter, which the kernel doesn't tell with the others.
+TagTree RirSceneImpl::DescribeWind() const
+{
+    Vector3 velocity = {};
+    float drag = 0;
+    float lift = 0;
+    kernel_->Check(simulator_.QV_GetWind(velocity, drag, lift), "QV_GetWind");
+    TagTree wind;
+    DocComposer{wind}("Velocity", MakeVectorTree(velocity * -1))("Drag", drag)("Lift", lift);
+    return wind;
+}
 
 void RirSceneImpl::BuildGraph(TagTree& shapes)
 {
