@@ -348,17 +348,27 @@ void UKelvorSimulationService::CreateScene(FSimulation& simulation)
     const TagTree profile = FindOr(GetConfiguration(), Tag("Physics") / "Engine" / "Profile");
     isRemote_ = FetchOr<std::string>(profile, "Backend", "RIR") == "Remote";
     simulation.engine = physics::CreateEngine(GetObjectTree(), profile);
-    simulation.engine->SceneReady.Connect([this](physics::Scene& scene) { PhysicsSceneReady(scene); });
+    // One that has ended goes on telling while somebody still works with it, even when the next one has
+    // begun.
+    const auto handle = [&](auto method)
+    {
+        return [this, &simulation, method](auto&&... arguments)
+        {
+            if (simulation_.get() == &simulation && !simulation.isEnding)
+                (this->*method)(arguments...);
+        };
+    };
+    using Self = UKelvorSimulationService;
+    simulation.engine->SceneReady.Connect(handle(&Self::PhysicsSceneReady));
     simulation.engine->Error.Connect([this](const TagTree& record) { PhysicsSceneError(record); });
     // A local engine has the scene ready before it returns.
     simulation.scene = simulation.engine->CreateScene(*shapes);
     if (simulation.isEnding)
         return;
     physics::Scene& scene = *simulation.scene;
-    scene.Advanced.Connect([this] { PhysicsSceneAdvanced(); });
-    scene.RayHit.Connect([this](physics::Body& body, unsigned particle, unsigned token)
-                         { PhysicsSceneCastRay(body, particle, token); });
-    scene.RayMissed.Connect([this](unsigned token) { PhysicsSceneCastRayMiss(token); });
+    scene.Advanced.Connect(handle(&Self::PhysicsSceneAdvanced));
+    scene.RayHit.Connect(handle(&Self::PhysicsSceneCastRay));
+    scene.RayMissed.Connect(handle(&Self::PhysicsSceneCastRayMiss));
     activeScene_ = &scene;
     Log("Scene created.");
 }
@@ -385,6 +395,7 @@ void UKelvorSimulationService::EndSimulation()
     // A local engine's scene is active before it is handed over.
     const bool hasScene = simulation->scene || activeScene_;
     activeScene_ = nullptr;
+    simulation->grip = nullptr; // lets go by a message, for which a handler may leave no router
     phase_ = "Idle";
     phaseStepsLimit_ = 0;
     UnregisterTickFunctions();
@@ -431,9 +442,7 @@ void UKelvorSimulationService::UnregisterTickFunctions()
 
 void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
 {
-    const auto simulation = simulation_;
-    if (!simulation || simulation->isEnding)
-        return;
+    const auto simulation = simulation_; // which a handler may stop
     activeScene_ = &scene;
     if (!scene.GetBodies())
     {
@@ -487,7 +496,7 @@ void UKelvorSimulationService::Advance()
     const unsigned subSteps = subSteps_;
     const float timeStep = timeStep_;
     cycleSeconds_ = static_cast<float>(subSteps) * timeStep;
-    targetSteps_ = scene.GetSteps() + subSteps;
+    targetSteps_ = scene.GetSteps();
 
     TagTree parameters;
     if (divideSubSteps_)
@@ -508,6 +517,7 @@ void UKelvorSimulationService::Advance()
         if (activeScene_ != &scene)
             return;
         scene.Advance(steps, parameters.Size() > 0 ? &parameters : nullptr);
+        targetSteps_ += steps; // not before, or nothing would follow steps that have failed
         if (activeScene_ != &scene)
             return;
     }
@@ -549,12 +559,14 @@ void UKelvorSimulationService::EndCycle()
     Rendezvous(
         options, [this]
         { return !activeScene_ || !activeScene_->GetBodies() || activeScene_->GetSteps() >= targetSteps_; });
-    if (!activeScene_)
+    if (!activeScene_ || simulation_ != simulation)
         return;
     RecordDurations(activeScene_->Statistics(orvan::numeric::geometry::SimulationDurations()));
     if (!isRemote_)
         OnPostSteps.Broadcast(cycleSeconds_);
-    if (activeScene_ && phaseStepsLimit_ != 0 && targetSteps_ > phaseStepsLimit_)
+    if (!activeScene_ || simulation_ != simulation)
+        return;
+    if (phaseStepsLimit_ != 0 && targetSteps_ > phaseStepsLimit_)
         SelectPhase("Idle", -1);
     subSteps_ = 0;
     fixedStep_ = false;
@@ -742,7 +754,7 @@ void UKelvorSimulationService::PhysicsSceneCastRay(physics::Body& body, unsigned
         {
             auto* const cloth = dynamic_cast<physics::ClothBody*>(&body);
             UKelvorSimulationEntity* const entity = cloth ? FindEntity(body) : nullptr;
-            if (cloth && token == gripToken_ && simulation_)
+            if (cloth && token == gripToken_)
             {
                 simulation_->grip = nullptr;
                 simulation_->grip = cloth->CreateGrip(particle, ToConstString(gripProfile_));

@@ -4,6 +4,9 @@
 #include "tests/kelvor/services/simulated_project.hpp"
 #include "tests/physics/simulator/module.hpp"
 
+#include <array>
+#include <limits>
+
 namespace orvan
 {
 
@@ -201,13 +204,41 @@ TEST_F(SimulationTest, StopsAtAnyMoment)
     EXPECT_THROW(UKelvorDocumentReference::Dereference(sheet->reference), rt::diag::RuntimeError);
 }
 
-TEST_F(SimulationTest, IsReleasedAtAnyMoment)
+class ReleasedSimulationTest : public SimulationTest, public ::testing::WithParamInterface<const char*>
 {
-    sheet->On("pre", [this] { CallFunction(project.tarsk.Get(), "Release"); });
-    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+};
+
+TEST_P(ReleasedSimulationTest, EndsInOrder)
+{
+    sheet->On(GetParam(), [this] { CallFunction(project.tarsk.Get(), "Release"); });
+    project.Call("Start");
+    EKelvorResult result{};
+    UKelvorSimulationEntity* entity = nullptr;
+    CallFunction(project.service, "AcquireGrip", result, entity, FVector{0, 0, 50}, FVector{0, 0, -1});
     Run(2);
-    EXPECT_EQ(sheet->TakeEvents(), "locked started pre stopped unlocked ");
+    project.Call("Stop");
+    project.TakeMessages();
+    const std::string events = sheet->TakeEvents();
+    EXPECT_TRUE(events.ends_with("stopped unlocked ")) << events;
     EXPECT_FALSE(project.service->IsValid());
+}
+
+INSTANTIATE_TEST_SUITE_P(Moments, ReleasedSimulationTest,
+                         ::testing::Values("started", "pre", "gripped", "post", "stopped", "unlocked"));
+
+/// The old scene is still there when the new one is made, since the first call waits for it.
+TEST_F(SimulationTest, IsStartedAnewWhileItWaits)
+{
+    auto& proactor = Fetch<rt::exec::Proactor>(project.tarsk->GetFramework()->Objects());
+    proactor.Poll(rt::exec::PollMode::NonBlocking); // puts what follows before the other process's turn
+    proactor.Schedule(std::chrono::nanoseconds(0),
+                      [this]
+                      {
+                          EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+                          EXPECT_EQ(project.Call("Start"), EKelvorResult::then);
+                      });
+    project.Call("Start");
+    EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked locked started ");
 }
 
 TEST_F(SimulationTest, LeavesNoTraceWhenItIsCollected)
@@ -241,13 +272,36 @@ TEST_F(SimulationTest, EndsAPhaseAfterItsSteps)
     EXPECT_EQ(result, EKelvorResult::then);
 }
 
-TEST(LocalSimulation, RunsInTheModulesOwnProcess)
+class LocalSimulationTest : public ::testing::Test
 {
-    SimulatedProject project("Runtime: {Execution: {Proactor: }, Communication: {Router: }}\n"
-                             "Physics: {Engine: {Profile: {Backend: RIR}}}\n");
+public:
+    static std::string Configure(std::string_view settings)
+    {
+        return "Runtime: {Execution: {Proactor: }, Communication: {Router: }}\n"
+               "Physics: {Engine: {Profile: {Backend: RIR}}}\n"
+               "Kelvor: {Simulation: {" +
+               std::string(settings) + "}}\n";
+    }
+
+protected:
+    explicit LocalSimulationTest(std::string_view settings = "") : project(Configure(settings))
+    {
+        sheet->AddToRoot();
+        sheet->Bind(*project.service);
+    }
+
+    ~LocalSimulationTest() override
+    {
+        EXPECT_EQ(project.messages, "");
+        sheet->RemoveFromRoot();
+    }
+
+    SimulatedProject project;
     USheet* const sheet = NewObject<USheet>();
-    sheet->AddToRoot();
-    sheet->Bind(*project.service);
+};
+
+TEST_F(LocalSimulationTest, RunsInTheModulesOwnProcess)
+{
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
     EXPECT_EQ(sheet->TakeEvents(), "locked started ");
     auto& cloth = dynamic_cast<physics::ClothBody&>(*sheet->body);
@@ -262,8 +316,79 @@ TEST(LocalSimulation, RunsInTheModulesOwnProcess)
     project.Call("Start");
     EXPECT_EQ(sheet->TakeEvents(), "locked started stopped unlocked ");
     EXPECT_FALSE(project.service->Locked());
-    EXPECT_EQ(project.messages, "");
-    sheet->RemoveFromRoot();
+}
+
+class WindySimulationTest : public LocalSimulationTest
+{
+protected:
+    WindySimulationTest() : LocalSimulationTest("Wind: ") {}
+
+    float Run(int frames)
+    {
+        for (int frame = 0; frame < frames; ++frame)
+            RunFrame(1.0 / 30);
+        return dynamic_cast<physics::ClothBody&>(*sheet->body).GetParticlePosition(144).y;
+    }
+};
+
+TEST_F(WindySimulationTest, IsBlownAboutWhileTheWindBlows)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    FWind& wind = project.world.scene->wind;
+    wind = {{0, 0, 1}, 3000, 2900, 3100};
+    const float high = Run(20);
+    EXPECT_GT(high, 50);
+    wind = {};
+    EXPECT_LT(Run(120), high) << "it comes down again";
+}
+
+TEST_F(WindySimulationTest, GoesOnAfterStepsThatFailed)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
+    const float height = Run(1);
+    project.world.scene->wind = {{1, 1, 1}, std::numeric_limits<float>::infinity(), 0, 1};
+    Run(1);
+    EXPECT_NE(project.TakeMessages(), "");
+    project.world.scene->wind = {};
+    EXPECT_LT(Run(1), height);
+}
+
+/// What frames of 0.016 s are made of, behind the first one, which has the usual length.
+TEST(SimulationSteps, FollowTheSettings)
+{
+    struct Case
+    {
+        const char* settings;
+        std::array<float, 3> simulated;
+        const char* events; // of the last frame
+    };
+
+    for (const Case& one :
+         {Case{"TimeStep: Renderer", {0.03f, 0.04f, 0.03f}, "pre pre pre post "},
+          Case{"TimeStep: Realtime", {0.03f, 0.02f, 0.02f}, "pre pre post "},
+          Case{"TimeStep: Simulator", {0.01f, 0.01f, 0.01f}, "pre post "},
+          Case{"SubSteps: {Combine: false}", {0.03f, 0.04f, 0.03f}, "pre post "},
+          Case{"TimeStep: Realtime, SubSteps: {Remainder: Discard}", {0.03f, 0.02f, 0.02f}, "pre pre post "},
+          Case{"TimeStep: Realtime, SubSteps: {Remainder: Divide}",
+               {1 / 30.f, 0.016f, 0.016f},
+               "pre pre post "}})
+    {
+        SCOPED_TRACE(one.settings);
+        SimulatedProject project(LocalSimulationTest::Configure(one.settings));
+        USheet* const sheet = NewObject<USheet>();
+        sheet->AddToRoot();
+        sheet->Bind(*project.service);
+        EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+        for (const float simulated : one.simulated)
+        {
+            sheet->simulated = 0;
+            sheet->events.clear();
+            RunFrame(0.016);
+            EXPECT_NEAR(sheet->simulated, simulated, 1e-5f);
+        }
+        EXPECT_EQ(sheet->events, one.events);
+        sheet->RemoveFromRoot();
+    }
 }
 
 } // namespace
