@@ -59,6 +59,13 @@ void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
     const FVector areas = {scale.y * scale.z, scale.z * scale.x, scale.x * scale.y}; // which turn normals
     apply(geometry.normals, [&](const FVector& normal)
           { return Convert<float>(GetSafeNormal(Rotate(transform.rotation, normal * areas))); });
+    for (std::size_t index = 0; index + 3 < geometry.tangents.size(); index += 4)
+    {
+        float* const tangent = &geometry.tangents[index];
+        const auto turned = Convert<float>(
+            GetSafeNormal(transform.TransformVector(FVector{tangent[0], tangent[1], tangent[2]})));
+        std::copy_n(&turned.x, 3, tangent);
+    }
     geometry.bounds = orvan::kelvor::MeasureBounds(orvan::kelvor::GeometryView(geometry).vertices);
 }
 
@@ -136,6 +143,8 @@ const UClass& UKelvorSkeletalCharacterEntity::StaticClass()
             .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
             .Property("meshComponent_", &Self::meshComponent_, kOwn | CPF_InstancedReference)
             .Property("parts_", &Self::parts_, kOwn)
+            .Property("cachedMasterPose_", &Self::cachedMasterPose_, kOwn | CPF_InstancedReference)
+            .Property("cachedMeshAsset_", &Self::cachedMeshAsset_, kOwn)
             .Property("geometries_", &Self::geometries_, kOwn)
             .Function("Setup", &Self::Setup, "result, tarsk, skeletalMesh, lodLevel=0, deferAccess=false")
             .Function("SetupParts", &Self::SetupParts,
@@ -180,11 +189,10 @@ void UKelvorSkeletalCharacterEntity::SetupParts(EKelvorResult& result, UKelvorTa
                 Log("Skeletal Character Part setup (Path={}, Lod={}).", meshParts[part]->GetPathName(),
                     lodLevels[part]);
             }
-            const TWeakObjectPtr<UKelvorSkeletalCharacterEntity> self = this;
-            notification_ = masterPose->RegisterOnBoneTransformsFinalizedDelegate(
-                self, [this] { BoneTransformsFinalized(); });
+            FollowLeader();
             BindSimulation();
-            ticker_ = FTSTicker::GetCoreTicker().AddTicker(self, [this](float) { return Tick(); });
+            ticker_ = FTSTicker::GetCoreTicker().AddTicker(
+                TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this](float) { return Tick(); });
             if (!deferAccess)
                 FetchBody();
         });
@@ -207,11 +215,47 @@ bool UKelvorSkeletalCharacterEntity::AreComponentsLive() const
            std::ranges::all_of(parts_, [](const auto& part) { return IsLive(part.MeshComponent); });
 }
 
+bool UKelvorSkeletalCharacterEntity::CanBeRead() const
+{
+    return AreComponentsLive() && IsLive(FindLeader().skeletalMesh) &&
+           std::ranges::all_of(parts_,
+                               [](const auto& part) { return IsLive(part.MeshComponent->skeletalMesh); });
+}
+
+bool UKelvorSkeletalCharacterEntity::IsBodyUpToDate() const
+{
+    return cachedMeshAsset_ == FindLeader().skeletalMesh &&
+           std::ranges::all_of(parts_, [](const auto& part)
+                               { return part.mesh.Get() == part.MeshComponent->skeletalMesh; });
+}
+
+/// The component whose pose it is: a live one may have a leader itself.
+USkeletalMeshComponent& UKelvorSkeletalCharacterEntity::FindLeader() const
+{
+    USkeletalMeshComponent* const leader = meshComponent_->leaderPoseComponent;
+    return IsLive(leader) ? *leader : *meshComponent_;
+}
+
+void UKelvorSkeletalCharacterEntity::FollowLeader()
+{
+    USkeletalMeshComponent& leader = FindLeader();
+    if (cachedMasterPose_ == &leader)
+        return;
+    if (cachedMasterPose_)
+        cachedMasterPose_->UnregisterOnBoneTransformsFinalizedDelegate(notification_);
+    cachedMasterPose_ = &leader;
+    notification_ = leader.RegisterOnBoneTransformsFinalizedDelegate(
+        TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this] { BoneTransformsFinalized(); });
+}
+
 /// Tells of the end of a component, once.
 bool UKelvorSkeletalCharacterEntity::Tick()
 {
     if (AreComponentsLive())
+    {
+        FollowLeader();
         return true;
+    }
     OnChanged.Broadcast();
     return false;
 }
@@ -225,11 +269,12 @@ bool UKelvorSkeletalCharacterEntity::IsValid() const
 void UKelvorSkeletalCharacterEntity::Release()
 {
     guidedBody_ = nullptr;
-    if (meshComponent_)
-        meshComponent_->UnregisterOnBoneTransformsFinalizedDelegate(notification_);
+    if (cachedMasterPose_)
+        cachedMasterPose_->UnregisterOnBoneTransformsFinalizedDelegate(notification_);
     FTSTicker::RemoveTicker(ticker_);
     ticker_.Reset();
-    meshComponent_ = nullptr;
+    cachedMasterPose_ = meshComponent_ = nullptr;
+    cachedMeshAsset_ = nullptr;
     parts_.clear();
     geometries_.clear();
     body_ = nullptr;
@@ -239,34 +284,39 @@ void UKelvorSkeletalCharacterEntity::Release()
 /// The body in its present pose. It is read from the components' meshes at its first use.
 TagTree& UKelvorSkeletalCharacterEntity::FetchBody() const
 {
-    if (body_)
+    const bool canBeRead = CanBeRead();
+    if (body_ && (!canBeRead || IsBodyUpToDate()))
         return *body_;
-    if (!AreComponentsLive() || !IsLive(meshComponent_->skeletalMesh))
+    if (!canBeRead)
         ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
+    USkeletalMesh* const leader = FindLeader().skeletalMesh;
     TagTree body;
     for (const FKelvorSkeletalCharacterPart& part : parts_)
     {
-        const USkeletalMesh* const mesh = part.MeshComponent->skeletalMesh;
-        if (!IsLive(mesh))
-            ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
-        if (!geo::IsInside(part.lodLevel, mesh->lods.size()))
-            ORVAN_RAISE(diag::ArgumentError, "LOD is invalid", diag::SizeInfo(mesh->lods.size()),
+        const USkeletalMesh& mesh = *part.MeshComponent->skeletalMesh;
+        if (!geo::IsInside(part.lodLevel, mesh.lods.size()))
+            ORVAN_RAISE(diag::ArgumentError, "LOD is invalid", diag::SizeInfo(mesh.lods.size()),
                         diag::OrdinalInfo(part.lodLevel));
-        orvan::kelvor::AddToBody(body, mesh->lods[static_cast<std::size_t>(part.lodLevel)], mesh->bones,
-                                 meshComponent_->skeletalMesh->bones);
+        orvan::kelvor::AddToBody(body, mesh.lods[static_cast<std::size_t>(part.lodLevel)], mesh.bones,
+                                 leader->bones);
     }
     geo::FetchTopologyDigest(body, false);
     boundBody_ = std::move(body);
-    body_ = std::make_shared<TagTree>(boundBody_);
+    if (!body_)
+        body_ = std::make_shared<TagTree>();
+    *body_ = boundBody_;
+    cachedMeshAsset_ = leader;
+    for (FKelvorSkeletalCharacterPart& part : parts_)
+        part.mesh = part.MeshComponent->skeletalMesh;
+    guidedBody_ = nullptr;
     Pose(*body_);
     return *body_;
 }
 
 void UKelvorSkeletalCharacterEntity::Pose(TagTree& body) const
 {
-    geo::Skin(
-        body, boundBody_,
-        orvan::kelvor::MakePalette(meshComponent_->skeletalMesh->bones, meshComponent_->GetBoneTransforms()));
+    geo::Skin(body, boundBody_,
+              orvan::kelvor::MakePalette(cachedMeshAsset_->bones, FindLeader().GetBoneTransforms()));
 }
 
 void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
@@ -275,15 +325,20 @@ void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
     Try(this, "void __cdecl UKelvorSkeletalCharacterEntity::BoneTransformsFinalized(void)",
         [&]
         {
-            const TArray<FTransform>& pose = meshComponent_->GetBoneTransforms();
-            if (pose == pose_)
+            if (!CanBeRead())
+                return;
+            const TArray<FTransform>& pose = FindLeader().GetBoneTransforms();
+            if (pose == pose_ && (!body_ || IsBodyUpToDate()))
                 return;
             pose_ = pose;
-            TagTree& body = FetchBody();
-            Pose(body);
-            if (guidedBody_)
-                guidedBody_->Morph(Fetch(std::as_const(body), geo::kPositions),
-                                   simulationService_->GetTimeStep());
+            if (body_)
+            {
+                TagTree& body = FetchBody();
+                Pose(body);
+                if (guidedBody_)
+                    guidedBody_->Morph(Fetch(std::as_const(body), geo::kPositions),
+                                       simulationService_->GetTimeStep());
+            }
             OnChanged.Broadcast();
         });
 }

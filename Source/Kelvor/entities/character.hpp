@@ -55,6 +55,7 @@ struct FKelvorSkeletalCharacterPart
 
     USkeletalMeshComponent* MeshComponent = nullptr;
     std::int32_t lodLevel = 0;
+    TWeakObjectPtr<USkeletalMesh> mesh = {}; // that the body was read from
 };
 
 /// A character of the editor's own skeletal meshes, whose body follows the pose of one of them.
@@ -96,20 +97,27 @@ private:
     void SimulationLocked(UKelvorDocumentReference* shapesGraph);
     void SimulationStateTransitioned(EKelvorSimulationState state);
     bool AreComponentsLive() const;
+    bool CanBeRead() const;
+    bool IsBodyUpToDate() const;
+    USkeletalMeshComponent& FindLeader() const;
+    void FollowLeader();
     bool Tick();
     orvan::TagTree& FetchBody() const;
     void Pose(orvan::TagTree& body) const;
 
-    USkeletalMeshComponent* meshComponent_ = nullptr; // whose pose the others take
-    TArray<FKelvorSkeletalCharacterPart> parts_;
+    USkeletalMeshComponent* meshComponent_ = nullptr;    // whose pose the others take
+    USkeletalMeshComponent* cachedMasterPose_ = nullptr; // which tells of each pose: that one or its leader
+    mutable USkeletalMesh* cachedMeshAsset_ = nullptr;   // to whose bones the body is bound
+    mutable TArray<FKelvorSkeletalCharacterPart> parts_;
     mutable TArray<UKelvorNumericGeometry*> geometries_;
 
     // The body as it was bound to its bones, and as it is now: one mesh for all parts, which are its
-    // components.
+    // components. It is read anew when a part gets another mesh.
     mutable orvan::TagTree boundBody_;
     mutable std::shared_ptr<orvan::TagTree> body_;
-    TArray<FTransform> pose_;                         // of the body
-    orvan::physics::RigidBody* guidedBody_ = nullptr; // while the simulation runs
+    TArray<FTransform> pose_; // of the body
+    /// While the simulation runs, and the body is the one that it was started with.
+    mutable orvan::physics::RigidBody* guidedBody_ = nullptr;
     FDelegateHandle notification_;
     FTSTicker::FDelegateHandle ticker_;
 };

@@ -185,7 +185,13 @@ void UKelvorGarmentEntity::Release()
     clothBody_ = nullptr;
     if (simulationService_)
         simulationService_->OnPostSteps.Remove(this, "SimulationPostSteps");
+    // Another garment may follow.
     document_ = nullptr;
+    patterns.clear();
+    builtPatterns_.clear();
+    hasBeenSimulated_ = false;
+    geometries_.clear();
+    boundaries_.clear();
     UKelvorSimulationEntity::Release();
 }
 

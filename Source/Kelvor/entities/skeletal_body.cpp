@@ -32,17 +32,19 @@ void Append(TagTree& body, const Path& path, std::size_t count, const Elements& 
                    stream.begin() + start, convert);
 }
 
-/// The leader's number for each bone; bones that it hasn't follow their parent.
+/// The leader's number for each bone. Bones that it hasn't, or whose number takes more than a byte, follow
+/// their parent.
 std::vector<std::uint8_t> MapBones(const TArray<FBone>& bones, const TArray<FBone>& leaderBones)
 {
+    const auto countable = std::min<std::ptrdiff_t>(std::ssize(leaderBones), 256);
     std::vector<std::uint8_t> mapping;
     for (const FBone& bone : bones)
     {
-        const auto found = std::ranges::find(leaderBones, bone.name, &FBone::name);
+        const auto number = std::ranges::find(leaderBones, bone.name, &FBone::name) - leaderBones.begin();
         const bool hasParent = IsInside(bone.parent, mapping.size());
-        mapping.push_back(found != leaderBones.end() ? static_cast<std::uint8_t>(found - leaderBones.begin())
-                          : hasParent                ? mapping[static_cast<std::size_t>(bone.parent)]
-                                                     : 0);
+        mapping.push_back(number < countable ? static_cast<std::uint8_t>(number)
+                          : hasParent        ? mapping[static_cast<std::size_t>(bone.parent)]
+                                             : 0);
     }
     return mapping;
 }

@@ -166,6 +166,87 @@ TEST_F(DressingTest, SnapsAndFollowsTheBody)
     EXPECT_EQ(project.TakeMessages(), "Error occurred: garment entity is invalid.|");
 }
 
+/// A triangle that stands on one bone, with a texture.
+USkeletalMesh* MakeFlag()
+{
+    auto* const mesh = NewObject<USkeletalMesh>();
+    mesh->bones = {{FName("Bone", 1), -1, {}}};
+    FSkeletalMeshLOD& lod = mesh->lods.emplace_back();
+    lod.positions = {{0, 0, 0}, {1, 0, 0}, {0, 0, 1}};
+    lod.normals = {{0, 1, 0}, {0, 1, 0}, {0, 1, 0}};
+    lod.uvs = {{0, 0}, {1, 0}, {0, 1}};
+    lod.boneIndices.resize(3);
+    lod.boneWeights.resize(3, {1, 0, 0, 0});
+    lod.triangles = {{0, 1, 2}};
+    return mesh;
+}
+
+TEST_F(DressingTest, WearsAnotherBodyWhenItsMeshIsExchanged)
+{
+    EKelvorResult result{};
+    UKelvorDocumentReference* mesh = nullptr;
+    TArray<UKelvorNumericGeometry*> geometries;
+    const auto yield = [&](const FTransform& transform) -> const UKelvorNumericGeometry&
+    {
+        CallFunction(character, "Yield", result, mesh, geometries, transform);
+        EXPECT_EQ(result, EKelvorResult::then) << project.messages;
+        return *geometries.at(0);
+    };
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    component->skeletalMesh = MakeFlag();
+    component->SetBoneTransforms({{.translation = {5, 0, 0}}});
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(yield({}).vertices, (TArray<float>{5, 0, 0, 6, 0, 0, 5, 0, 1}));
+    const UKelvorNumericGeometry& turned = yield({{0, 0, 0, 1}, {}, {1, 1, 1}}); // half a turn about z
+    EXPECT_NEAR(turned.vertices[0], -5, 1e-6);
+    EXPECT_NEAR(turned.normals[1], -1, 1e-6);
+    EXPECT_NEAR(turned.tangents[0], -1, 1e-6);
+
+    component->skeletalMesh = nullptr;
+    component->SetBoneTransforms({{.translation = {7, 0, 0}}});
+    RunFrame(1.0 / 30);
+    EXPECT_EQ(yield({}).vertices[0], 5) << "as it was last";
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+}
+
+TEST_F(DressingTest, TakesThePoseOfItsLeader)
+{
+    auto* const follower = NewObject<USkeletalMeshComponent>(component->GetOwner());
+    follower->skeletalMesh = MakeFlag();
+    follower->leaderPoseComponent = component;
+    auto* const other = NewObject<UKelvorSkeletalCharacterEntity>();
+    other->AddToRoot();
+    EKelvorResult result{};
+    CallFunction(other, "Setup", result, project.tarsk.Get(), follower, 0, true);
+    Run(1, 30);
+    EXPECT_EQ(CallFunction<UKelvorDocumentReference*>(other, "GetMesh"), nullptr) << "nobody has needed it";
+    const auto measure = [&]
+    {
+        UKelvorDocumentReference* mesh = nullptr;
+        TArray<UKelvorNumericGeometry*> geometries;
+        CallFunction(other, "Yield", result, mesh, geometries);
+        EXPECT_EQ(result, EKelvorResult::then) << project.messages;
+        return geometries.at(0)->vertices[1];
+    };
+    const float start = measure();
+    Run(1, 30);
+    EXPECT_GT(std::abs(measure() - start), 10) << "a second's way";
+    other->RemoveFromRoot();
+}
+
+TEST_F(DressingTest, PutsOnAnotherGarment)
+{
+    garment->patterns[0].Thickness = 0.3f;
+    const FBoxSphereBounds former = Yield();
+    CallFunction(garment, "Release");
+    EKelvorResult result{};
+    CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    ASSERT_EQ(garment->patterns.size(), 4u);
+    EXPECT_EQ(garment->patterns[0].Thickness, 0);
+    EXPECT_NEAR(Yield().origin.z, former.origin.z, 0.1);
+}
+
 TEST_F(DressingTest, GivesThickPatternsAnEdge)
 {
     ASSERT_EQ(garment->patterns.size(), 4u);
