@@ -65,6 +65,19 @@ void AdoptFabric(const TagTree& garment, TagTree& component)
     }
 }
 
+/// Buttons and zippers begin as the document has them, if it says so of each.
+void FastenAsStored(TagTree& garment)
+{
+    const auto isTold = [&](const auto& path)
+    {
+        return std::ranges::all_of(FindOr(garment, path),
+                                   [](const auto& fastener) { return Find(fastener.tree, "Fastened"); });
+    };
+    const bool hasAny = FindOr(garment, geo::kButtons).Size() + FindOr(garment, geo::kZippers).Size() > 0;
+    if (hasAny && isTold(geo::kButtons) && isTold(geo::kZippers))
+        physics::UpdateFastenersStates(garment);
+}
+
 /// Blends two arrays into a third one of the same length.
 template <typename Elements>
 void Blend(Elements& target, const Elements& first, const Elements& second, float weight)
@@ -165,6 +178,7 @@ void UKelvorGarmentEntity::Load(const FString& path)
         pattern.Bias = FetchOr(look, "Bias", 0.f);
         pattern.PrivateBias = FetchOr(look, "PrivateBias", 0.f);
     }
+    FastenAsStored(garment);
     document_ = std::make_shared<TagTree>(std::move(garment));
 }
 

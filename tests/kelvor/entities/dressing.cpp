@@ -4,12 +4,17 @@
 #include "Source/Kelvor/services/geometry_cache_composer.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "physics/engine/body.hpp"
 #include "physics/tailor/draping.hpp"
+#include "physics/tailor/fasteners.hpp"
 #include "physics/tailor/tailoring.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "samples/studio/mannequin.hpp"
 #include "tests/kelvor/services/simulated_project.hpp"
 #include "tests/physics/tailor/shirt.hpp"
+#include "tests/support/tree.hpp"
+
+#include <boost/filesystem/operations.hpp>
 
 namespace orvan
 {
@@ -239,12 +244,35 @@ TEST_F(DressingTest, PutsOnAnotherGarment)
     garment->patterns[0].Thickness = 0.3f;
     const FBoxSphereBounds former = Yield();
     CallFunction(garment, "Release");
+
+    // This one has a button between its front and its back.
+    constexpr auto& kButtons = numeric::geometry::kButtons;
+    TagTree shirt = rt::SeekDocument(project.folder / "mesh0.tbn");
+    Merge(shirt, kButtons,
+          Tree("'0'{Fastened=true, Points{'0'{Pattern=0, Index=10}, '1'{Pattern=1, Index=10}}}"));
+    boost::filesystem::create_directory(project.folder / "buttoned");
+    rt::SaveDocument(project.folder / "buttoned/mesh0.tbn", shirt);
     EKelvorResult result{};
-    CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+    CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir + "/buttoned");
     ASSERT_EQ(result, EKelvorResult::then) << project.messages;
     ASSERT_EQ(garment->patterns.size(), 4u);
     EXPECT_EQ(garment->patterns[0].Thickness, 0);
     EXPECT_NEAR(Yield().origin.z, former.origin.z, 0.1);
+
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    const auto measureGap = [&]
+    {
+        const auto [front, back] = physics::FindFasteners(*garment->GetDocument()).at(0).vertices;
+        auto& body = dynamic_cast<physics::ClothBody&>(*garment->GetBody());
+        return Length(body.GetParticlePosition(front) - body.GetParticlePosition(back));
+    };
+    Run(40);
+    const float closed = measureGap();
+    CallFunction(garment, "Fasten", result, TMap<std::int32_t, bool>{{0, false}},
+                 TMap<std::int32_t, float>{});
+    EXPECT_EQ(result, EKelvorResult::then);
+    Run(40);
+    EXPECT_GT(measureGap(), closed + 1);
 }
 
 TEST_F(DressingTest, GivesThickPatternsAnEdge)
