@@ -154,14 +154,20 @@ void UKelvorGarmentEntity::Load(const FString& path)
     const boost::filesystem::path folder = orvan::rt::bits::fs::CoercePath(ToConstString(path));
     const auto fileOf = [&](int grade) { return folder / ("mesh" + std::to_string(grade) + ".tbn"); };
     TagTree garment = serializer.Load(fileOf(0));
-    for (int grade = 1; boost::filesystem::exists(fileOf(grade)); ++grade)
+    if (boost::filesystem::exists(fileOf(1)))
     {
-        TagTree& grades = Merge(garment, geo::kGrades);
-        const TagTree filter = geo::MakeMask({geo::kPositions, geo::kEdgesLengths});
-        if (grade == 1)
-            orvan::rt::bits::ttree::CopyFiltered(grades.Append("0").tree, filter, TagTree(garment));
-        orvan::rt::bits::ttree::CopyFiltered(grades.Append(std::to_string(grade)).tree, filter,
-                                             serializer.Load(fileOf(grade)));
+        // One that has been stored after its use may be of any grade, but has all with it.
+        const TagTree* const stored = Find(garment, geo::kGrades / orvan::Nth(0));
+        TagTree grades;
+        const auto add = [&](int grade, const TagTree& source)
+        {
+            static const TagTree filter = geo::MakeMask({geo::kPositions, geo::kEdgesLengths});
+            orvan::rt::bits::ttree::CopyFiltered(grades.Append(std::to_string(grade)).tree, filter, source);
+        };
+        add(0, stored ? *stored : garment);
+        for (int grade = 1; boost::filesystem::exists(fileOf(grade)); ++grade)
+            add(grade, serializer.Load(fileOf(grade)));
+        Merge(garment, geo::kGrades) = std::move(grades);
     }
 
     for (auto& [tag, component] : Resolve(garment, geo::kComponents))
@@ -376,6 +382,8 @@ void UKelvorGarmentEntity::BuildBoundaries()
         TagTree& look =
             Merge(components.FindNth(static_cast<std::int64_t>(index))->tree, geo::kVisualProperties);
         MergeAssign(look, "Bias", pattern.Bias + pattern.PrivateBias);
+        if (TagTree* const own = Find(look, "PrivateBias"))
+            Assign(*own, 0); // or whoever stores the garment and loads it again would get it twice
         MergeAssign(look, "Thickness", pattern.Thickness);
     }
     physics::ApplyBoundaryProperties(garment, 0.01f);

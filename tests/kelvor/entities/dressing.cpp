@@ -275,6 +275,35 @@ TEST_F(DressingTest, PutsOnAnotherGarment)
     EXPECT_GT(measureGap(), closed + 1);
 }
 
+TEST_F(DressingTest, IsTheSameWhenItIsStoredAndLoadedAgain)
+{
+    namespace geo = numeric::geometry;
+    EKelvorResult result{};
+    const auto setup = [&]
+    {
+        CallFunction(garment, "Release");
+        CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+        ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    };
+    TagTree shirt = rt::SeekDocument(project.folder / "mesh0.tbn");
+    for (auto& component : Resolve(shirt, geo::kComponents))
+        Merge(component.tree, geo::kVisualProperties, Tree("Bias=1, PrivateBias=50, Thickness=0.2"));
+    rt::SaveDocument(project.folder / "mesh0.tbn", shirt);
+    setup();
+    CallFunction(garment, "Grade", result, 1.f);
+    const FBoxSphereBounds former = Yield();
+    const TagTree document = *garment->GetDocument();
+
+    rt::SaveDocument(project.folder / "mesh0.tbn", document);
+    setup();
+    EXPECT_EQ(Yield().boxExtent, former.boxExtent);
+    EXPECT_EQ(garment->GetDocument()->Size(), document.Size());
+    CallFunction(garment, "Grade", result, 0.f);
+    EXPECT_EQ(Fetch(*garment->GetDocument(), geo::kEdgesLengths), Fetch(shirt, geo::kEdgesLengths));
+    CallFunction(garment, "Grade", result, 2.f);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range.|");
+}
+
 TEST_F(DressingTest, GivesThickPatternsAnEdge)
 {
     ASSERT_EQ(garment->patterns.size(), 4u);
