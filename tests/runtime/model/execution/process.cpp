@@ -209,11 +209,10 @@ TEST(ProcessController, ShiftsThePrioritiesOfAllThreads)
         OutputOf(false,
                  []
                  {
-                     const int before = GetNiceness();
                      Bystander bystander;
                      const auto thread = CreateThreadController(Tree("Priority=BelowNormal"));
                      const auto process = CreateProcessController(Tree("PriorityClass=BelowNormal"));
-                     std::printf("%d %d", GetNiceness() - before, GetNiceness(bystander.Id()) - before);
+                     std::printf("%d %d", GetNiceness(), GetNiceness(bystander.Id()));
                  });
     EXPECT_EQ(output, "6 4");
 }
