@@ -3,6 +3,7 @@
 #include "runtime/bits/os/socket.hpp"
 #include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
+#include "runtime/model/communication/tcp/next_poll.hpp"
 #include "runtime/model/communication/tcp/socket_options.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/proactor.hpp"
@@ -171,6 +172,8 @@ asio::awaitable<void> Connection::Live()
 {
     owner_->Added(shared_from_this());
     socket_.non_blocking(true);
+    // Else a small frame would wait until the other side has acknowledged the one before it.
+    socket_.set_option(asio::ip::tcp::no_delay(true));
     SetupIoObject(socket_, FindOr(settings_, "Socket"));
     LimitHandshake();
     ReceiveBuffer buffer(0);
@@ -291,8 +294,7 @@ bool Connection::IsWelcome(const UpgradeRequest& request) const
 /// Until the other side closes. What comes behind its close frame doesn't count.
 asio::awaitable<void> Connection::ReceiveFrames()
 {
-    constexpr int kReadsPerPoll = 16;
-    for (int readNumber = 1;; readNumber = readNumber % kReadsPerPoll + 1)
+    for (int readNumber = 1;; readNumber = readNumber % kTurnsPerPoll + 1)
     {
         while (const std::optional<Frame> frame = packetizer_->Yield())
         {
@@ -302,19 +304,10 @@ asio::awaitable<void> Connection::ReceiveFrames()
             if (hasReceivedClose_)
                 co_return;
         }
-        if (readNumber == kReadsPerPoll)
-            co_await WaitForNextPoll();
+        if (readNumber == kTurnsPerPoll)
+            co_await WaitForNextPoll(proactor_);
         packetizer_->Consume(co_await Read("Frame receive", packetizer_->GetStreamBuffer()));
     }
-}
-
-/// Else a peer that always has more to send would keep a poll from returning.
-asio::awaitable<void> Connection::WaitForNextPoll()
-{
-    timer_.expires_at(std::chrono::steady_clock::time_point::max());
-    proactor_.Schedule(std::chrono::nanoseconds::zero(),
-                       [self = shared_from_this()] { self->timer_.cancel(); });
-    co_await timer_.async_wait(kAwaitable);
 }
 
 void Connection::Consume(const Frame& frame)

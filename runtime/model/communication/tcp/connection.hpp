@@ -108,7 +108,6 @@ private:
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsClient();
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsServer();
     boost::asio::awaitable<void> ReceiveFrames();
-    boost::asio::awaitable<void> WaitForNextPoll();
     boost::asio::awaitable<void> SendFrames(OutboundFrame frame, std::size_t sentSize);
     boost::asio::awaitable<void> WatchProgress();
 

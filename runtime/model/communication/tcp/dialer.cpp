@@ -23,6 +23,12 @@ namespace
 
 constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 
+/// Whether there is no use in trying the same again.
+bool IsLasting(const boost::system::error_code& error)
+{
+    return error && Classify(error) == ErrorClass::Other;
+}
+
 /// The one of two settings that is there, and whether it is the numeric one.
 std::pair<std::string, bool> ReadEither(const TagTree& settings, const char* name, const char* number)
 {
@@ -82,13 +88,15 @@ asio::awaitable<void> Dialer::Dial()
         const auto [error] = co_await socket_.async_connect(endpoint, kAwaitable);
         if (isStopped_)
             co_return;
-        std::optional<std::chrono::nanoseconds> delay = reconnector_.Next();
+        std::optional<std::chrono::nanoseconds> delay = reconnector_.Next(IsLasting(error));
         if (!error)
         {
             const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
                                                                  Role::Client, std::move(socket_), endpoint);
             const auto begin = std::chrono::steady_clock::now();
+            activity_ = Activity::None;
             co_await connection->Run();
+            activity_ = Activity::Connecting;
             isOut_ &= !connection->HasOpened();
             // Else a peer that drops every connection would be dialled without a rest.
             constexpr std::chrono::seconds kLasting(1);
@@ -112,10 +120,11 @@ asio::awaitable<std::vector<SocketAddress>> Dialer::Resolve()
         const auto [error, results] = co_await resolver_.async_resolve(host_, service_, flags_, kAwaitable);
         if (isStopped_)
             co_return std::vector<SocketAddress>();
-        const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next();
+        const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next(IsLasting(error));
         if (!error)
         {
             log::Write(logger_, log::Severity::Info, "Query resolved (Query={}:{}).", host_, service_);
+            activity_ = Activity::Connecting;
             co_return std::vector<SocketAddress>(results.begin(), results.end());
         }
         if (!co_await MayTryAgain("Query is not resolved", error, delay))
@@ -129,9 +138,9 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::er
 {
     if (isStopped_)
         co_return false;
-    const bool isLasting = error && Classify(error) == ErrorClass::Other;
-    if (isLasting || !delay)
+    if (!delay)
     {
+        activity_ = Activity::None;
         log::Write(logger_, log::Severity::Error, "{}, and the peer is given up (Query={}:{},{}).", failure,
                    host_, service_, DescribeErrorCode(error));
         co_return false;

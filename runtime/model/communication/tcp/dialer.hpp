@@ -22,6 +22,16 @@ public:
     /// Connects no more. An existing connection stays.
     void Stop();
 
+    /// What it does, or waits to try again.
+    enum class Activity
+    {
+        None, ///< as there is a connection, or the peer is given up
+        Resolving,
+        Connecting,
+    };
+
+    Activity GetActivity() const { return activity_; }
+
 private:
     using Resolver = boost::asio::ip::tcp::resolver;
 
@@ -44,6 +54,7 @@ private:
     Connection::Socket socket_; ///< while it connects
     boost::asio::steady_timer pause_;
     bool isStopped_ = false;
+    Activity activity_ = Activity::Resolving;
     bool isOut_ = false; ///< and the log has been told
 };
 

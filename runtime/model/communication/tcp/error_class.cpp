@@ -46,6 +46,8 @@ const KnownError kKnownErrors[] = {
     {error::no_permission, ErrorClass::Unavailable},
     {error::no_memory, ErrorClass::Unavailable},
     {error::address_in_use, ErrorClass::Unavailable},
+    // There is no port left to connect from, until other connections have ended.
+    {{errc::address_not_available, boost::system::system_category()}, ErrorClass::Unavailable},
     {error::network_down, ErrorClass::Unavailable},
     {error::network_unreachable, ErrorClass::Unavailable},
     {error::no_buffer_space, ErrorClass::Unavailable},

@@ -49,9 +49,10 @@ public:
     ~TcpGatewayImpl() override
     {
         log::Write(logger_, log::Severity::Info, "Destroying TcpGateway.");
-        if (!links_.empty())
-            log::Write(logger_, log::Severity::Info, "Connections are opened (OpenedConnectionsNum={}).",
-                       links_.size());
+        LogIfAny("Resolutions are in progress (ResolutionsNum={}).", Count(Dialer::Activity::Resolving));
+        LogIfAny("Connections are pending (PendingConnectionsNum={}).",
+                 Count(Dialer::Activity::Connecting) + (listener_ && listener_->IsAccepting() ? 1 : 0));
+        LogIfAny("Connections are opened (OpenedConnectionsNum={}).", links_.size());
         if (listener_)
             listener_->Stop();
         for (const auto& dialer : dialers_)
@@ -128,6 +129,18 @@ private:
         std::shared_ptr<Connection> connection;
         std::vector<Parcel> waiting;
     };
+
+    std::size_t Count(Dialer::Activity activity) const
+    {
+        return std::ranges::count(dialers_, activity,
+                                  [](const auto& dialer) { return dialer->GetActivity(); });
+    }
+
+    void LogIfAny(const const_string& record, std::size_t count) const
+    {
+        if (count > 0)
+            log::Write(logger_, log::Severity::Info, record, count);
+    }
 
     void Added(const std::shared_ptr<Connection>& connection) override
     {

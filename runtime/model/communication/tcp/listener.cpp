@@ -3,6 +3,7 @@
 #include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/address.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
+#include "runtime/model/communication/tcp/next_poll.hpp"
 #include "runtime/model/communication/tcp/socket_options.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/proactor.hpp"
@@ -42,13 +43,14 @@ std::chrono::nanoseconds ReadReacceptDelay(const TagTree& settings)
 Listener::Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings,
                    const TagTree& connectionSettings)
     : objects_(objects),
+      proactor_(Fetch<exec::Proactor>(objects)),
       owner_(owner),
       connectionSettings_(connectionSettings),
       logger_(
           Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Runtime.Communication.Tcp.Gateway")),
       reacceptDelay_(ReadReacceptDelay(settings)),
       connectionsLimit_(FetchOr<std::uint32_t>(settings, "ConnectionsLimit", 100)),
-      acceptor_(Fetch<exec::Proactor>(objects).GetContext()),
+      acceptor_(proactor_.GetContext()),
       pause_(acceptor_.get_executor())
 {
     const auto host = FetchOr<std::string>(settings, "Address", "0.0.0.0");
@@ -93,9 +95,10 @@ void Listener::Stop()
 
 asio::awaitable<void> Listener::Accept()
 {
+    int turnNumber = 0;
     while (!isStopped_)
     {
-        if (connectionNumber_ >= connectionsLimit_)
+        if (!IsAccepting())
         {
             // The end of a connection ends the pause.
             pause_.expires_at(std::chrono::steady_clock::time_point::max());
@@ -110,6 +113,8 @@ asio::awaitable<void> Listener::Accept()
         if (!error)
         {
             co_spawn(acceptor_.get_executor(), Serve(std::move(socket), remoteAddress), asio::detached);
+            if (++turnNumber % kTurnsPerPoll == 0)
+                co_await WaitForNextPoll(proactor_);
             continue;
         }
         log::Write(logger_, log::Severity::Warning, "Connection is not accepted ({}).",

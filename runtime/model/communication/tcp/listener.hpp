@@ -19,12 +19,16 @@ public:
     /// Accepts no more. The connections stay.
     void Stop();
 
+    /// Whether another connection could come.
+    bool IsAccepting() const { return !isStopped_ && connectionNumber_ < connectionsLimit_; }
+
 private:
     void Listen(const SocketAddress& address, const TagTree& socketSettings);
     boost::asio::awaitable<void> Accept();
     boost::asio::awaitable<void> Serve(Connection::Socket socket, SocketAddress remoteAddress);
 
     const ObjectTree& objects_;
+    exec::Proactor& proactor_;
     ConnectionOwner& owner_;
     const TagTree& connectionSettings_;
     const std::unique_ptr<diag::log::Logger> logger_;

@@ -3,6 +3,7 @@
 #include "runtime/model/data/document.hpp"
 
 #include <algorithm>
+#include <utility>
 
 namespace orvan::rt::comm::tcp
 {
@@ -20,16 +21,18 @@ void Reconnector::Reset(std::size_t endpointCount)
     endpointCount_ = endpointCount;
     endpoint_ = 0;
     delay_ = firstDelay_;
+    isHopeless_ = true;
 }
 
-std::optional<std::chrono::nanoseconds> Reconnector::Next()
+std::optional<std::chrono::nanoseconds> Reconnector::Next(bool isLasting)
 {
+    isHopeless_ &= isLasting;
     if (endpoint_ + 1 < endpointCount_)
     {
         ++endpoint_;
         return std::chrono::nanoseconds::zero();
     }
-    if (attemptsLeft_ && *attemptsLeft_ <= 1)
+    if (std::exchange(isHopeless_, true) || (attemptsLeft_ && *attemptsLeft_ <= 1))
         return std::nullopt;
     if (attemptsLeft_)
         --*attemptsLeft_;

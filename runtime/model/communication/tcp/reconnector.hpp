@@ -13,7 +13,8 @@ namespace orvan::rt::comm::tcp
 ///
 /// When all of them have failed, it waits for the setting "Delay" times "Exponent", and that much longer
 /// after each further pass. Without a delay it waits for a tenth of a second each time. "Attempts" bounds the
-/// passes in its whole life, and looking up the peer's name counts as one.
+/// passes in its whole life, and looking up the peer's name counts as one. It also gives up when no endpoint
+/// has failed in a way that may pass.
 class Reconnector
 {
 public:
@@ -28,9 +29,9 @@ public:
     /// The position of the endpoint to try. It is one of those that Reset was told of.
     std::size_t Endpoint() const { return endpoint_; }
 
-    /// Goes on to the next endpoint. The result is how long to wait before it is tried, or nothing when the
-    /// attempts are used up.
-    std::optional<std::chrono::nanoseconds> Next();
+    /// Goes on to the next endpoint, after this one's failure, which may be there to stay. The result is how
+    /// long to wait before it is tried, or nothing when the peer is given up.
+    std::optional<std::chrono::nanoseconds> Next(bool isLasting = false);
 
 private:
     const std::chrono::duration<float> firstDelay_;
@@ -39,6 +40,7 @@ private:
     std::chrono::duration<float> delay_;
     std::size_t endpointCount_ = 0;
     std::size_t endpoint_ = 0;
+    bool isHopeless_ = true; ///< as far as this pass tells
 };
 
 } // namespace orvan::rt::comm::tcp

@@ -88,6 +88,15 @@ protected:
         return messages;
     }
 
+    /// What the server's service was asked. It also hears of replies that came too late for a connection.
+    std::vector<std::string> TakeRequests()
+    {
+        std::vector<std::string> messages = server_.service.Take();
+        std::erase_if(messages,
+                      [](const std::string& message) { return message.find("Exception{") != message.npos; });
+        return messages;
+    }
+
     /// The next message that reaches the asker.
     std::string Answer() { return Receive(asker_, 1).front(); }
 
@@ -142,7 +151,7 @@ TEST_F(TcpGatewayTest, DropsWhatWaitsForTheHandshakeWhenItIsToClose)
                                   "}, Content{DiscardOutboundQueue=" + (discards ? "true" : "false") + "}"));
         client_.Poll();
         Run([&] { return std::ranges::count(events_, "client -Physics") == 1; });
-        EXPECT_EQ(server_.service.Take().size(), discards ? 0u : 1u);
+        EXPECT_EQ(TakeRequests().size(), discards ? 0u : 1u);
     }
 }
 
@@ -210,7 +219,7 @@ TEST_F(TcpGatewayTest, ClosesAConnectionOnRequest)
 
     EXPECT_THAT(Answer(), HasSubstr("connection is already closed"));
     Expect({"client -Physics", "server -Guests", "client +Physics", "server +Guests"});
-    EXPECT_THAT(server_.service.Take(), ElementsAre(HasSubstr("Content=last")));
+    EXPECT_THAT(TakeRequests(), ElementsAre(HasSubstr("Content=last")));
 }
 
 TEST_F(TcpGatewayTest, FinishesTheFrameThatItIsSendingBeforeItCloses)
@@ -314,6 +323,31 @@ TEST_F(TcpGatewayTest, MayBeDestroyedByAHandler)
     Expect({"client -Physics"});
     client_.Poll();
     EXPECT_FALSE(client_.gateway);
+}
+
+TEST_F(TcpGatewayTest, TellsWhatItLeavesUnfinished)
+{
+    const auto end = [this](GatewayProcess& process)
+    {
+        log_.Take();
+        process.gateway.reset();
+        std::string records;
+        for (const std::string& record : log_.Take())
+        {
+            if (record.find("Num=") != record.npos)
+                records += record.substr(record.rfind('('));
+        }
+        return records;
+    };
+    Expect({"client +Physics", "server +Guests"});
+    EXPECT_EQ(end(client_), "(OpenedConnectionsNum=1).");
+    EXPECT_EQ(end(server_), "(PendingConnectionsNum=1).(OpenedConnectionsNum=1).");
+
+    client_.Start(ClientSettings(server_.port)); // where nobody listens any more
+    ASSERT_TRUE(RunUntil([&] { return HasLogged(log_, "Query resolved"); }, {&client_}));
+    EXPECT_EQ(end(client_), "(PendingConnectionsNum=1).");
+    client_.Start(ClientSettings(server_.port));
+    EXPECT_EQ(end(client_), "(ResolutionsNum=1).");
 }
 
 TEST_F(TcpGatewayTest, RefusesSettingsThatCannotWork)

@@ -13,6 +13,7 @@
 
 #include <atomic>
 #include <future>
+#include <netinet/tcp.h>
 #include <sys/resource.h>
 #include <thread>
 
@@ -331,6 +332,45 @@ TEST_F(TcpInteroperability, AFloodKeepsNoPollFromReturning)
     EXPECT_FALSE(isOver);
     process_.gateway.reset();
     flood.join();
+}
+
+TEST_F(TcpInteroperability, ACrowdAtTheDoorKeepsNoPollFromReturning)
+{
+    Listen();
+    std::vector<Socket> crowd;
+    while (crowd.size() < 50)
+        crowd.push_back(Dial());
+    std::size_t accepted = 0;
+    const auto areIn = [&]
+    {
+        accepted += std::ranges::count_if(log_.Take(), [](const std::string& record)
+                                          { return record.find("Connection accepted") != record.npos; });
+        return accepted == crowd.size();
+    };
+    process_.Poll();
+    EXPECT_FALSE(areIn());
+    EXPECT_TRUE(RunUntil(areIn, {&process_}));
+}
+
+TEST_F(TcpInteroperability, SendsSmallFramesAtOnceUnlessToldOtherwise)
+{
+    for (const bool isAtOnce : {true, false})
+    {
+        Listen(isAtOnce ? "" : "Socket{NoDelay=false}");
+        const Socket stranger = Dial();
+        ASSERT_TRUE(RunUntil([&] { return HasLogged(log_, "Connection accepted"); }, {&process_}));
+
+        // The gateway's end of the connection is one of this process's descriptors.
+        int noDelay = -1;
+        for (int descriptor = 0; descriptor < 1000; ++descriptor)
+        {
+            asio::ip::tcp::endpoint peer;
+            socklen_t size = peer.capacity();
+            if (::getpeername(descriptor, peer.data(), &size) == 0 && peer == stranger.local_endpoint())
+                ::getsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &noDelay, &(size = sizeof(noDelay)));
+        }
+        EXPECT_EQ(noDelay, isAtOnce);
+    }
 }
 
 namespace

@@ -26,6 +26,18 @@ TEST(Reconnector, WaitsLongerAfterEachPassUntilItGivesUp)
     EXPECT_EQ(reconnector.Next(), std::nullopt);
 }
 
+TEST(Reconnector, GivesUpOnceNoEndpointIsWorthAnotherAttempt)
+{
+    Reconnector reconnector(Tree("Delay{Seconds=1}, Exponent=1"));
+    for (const bool firstIsLasting : {false, true})
+    {
+        reconnector.Reset(2);
+        EXPECT_EQ(reconnector.Next(firstIsLasting), 0s);
+        EXPECT_EQ(reconnector.Next(true),
+                  firstIsLasting ? std::nullopt : std::optional<std::chrono::nanoseconds>(1s));
+    }
+}
+
 TEST(Reconnector, KeepsDelaysWithinBounds)
 {
     constexpr auto kDay =

@@ -22,6 +22,7 @@ TEST(TcpErrorClass, DependsOnTheCategory)
     EXPECT_EQ(Classify(system(asio::error::eof)), ErrorClass::Other);
     EXPECT_EQ(Classify(system(ECONNRESET)), ErrorClass::Disconnected);
     EXPECT_EQ(Classify(system(EMFILE)), ErrorClass::Unavailable);
+    EXPECT_EQ(Classify(system(EADDRNOTAVAIL)), ErrorClass::Unavailable);
     EXPECT_EQ(Classify(system(ECANCELED)), ErrorClass::Aborted);
     EXPECT_EQ(Classify(asio::error::host_not_found_try_again), ErrorClass::Transient);
     EXPECT_EQ(Classify(asio::error::host_not_found), ErrorClass::Other);
