@@ -1,5 +1,7 @@
-// Sends a message to every process that its configuration connects to, and prints the first answer.
+// Sends a message to every process that its configuration connects to, and prints the first answer. Fails if
+// that reports an error.
 
+#include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/exception_record.hpp"
@@ -36,6 +38,7 @@ void Ask(const char* bootstrapFile, const char* messageFile)
     auto& gateway = Fetch<comm::tcp::TcpGateway>(objects);
 
     const TagTree message = SeekDocument(messageFile);
+    Resolve(message, "RemoteEndpoint"); // Else it would only be missed once there is a connection.
     Asker asker;
     comm::ConnectionManager connections;
     router.Connect(connections, Fetch<const_string>(message, "LocalEndpoint"), asker);
@@ -60,6 +63,8 @@ void Ask(const char* bootstrapFile, const char* messageFile)
             ORVAN_RAISE(diag::RuntimeError, "no process to talk to");
     }
     Fetch<DocSerializer>(objects).Save(std::cout, *asker.answer, DocFormat::Yaml);
+    if (comm::HasException(*asker.answer))
+        ORVAN_RAISE(diag::RuntimeError, "the answer is an error");
 }
 
 } // namespace

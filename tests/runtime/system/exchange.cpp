@@ -211,4 +211,34 @@ TEST_F(ExchangeTest, AnyProcessOfAChainMayStartAgain)
     EXPECT_EQ(FindOr(Ask(toLast, Tree("a=4")), "Content"), Tree("a=4"));
 }
 
+TEST(Ask, FailsUnlessItGetsAnAnswerThatIsNoError)
+{
+    const Node node;
+    const testing::TemporaryFolder folder;
+    SaveDocument(folder / "bootstrap.yaml",
+                 Tree("Runtime{Execution{Proactor}, Communication{Router, Tcp{Gateway{" +
+                      PeerAt(node.Port()) + "}}}}"));
+
+    const struct
+    {
+        const char* message;
+        const char* reason;
+    } cases[] = {
+        {"LocalEndpoint=Ask, RemoteEndpoint=System.Router{Slot=Echo}", ""},
+        {"LocalEndpoint=Ask, RemoteEndpoint=Nobody", "ask: the answer is an error\n"},
+        {"LocalEndpoint=Ask", "ask: path resolution failed: RemoteEndpoint\n"},
+    };
+
+    for (const auto& [message, reason] : cases)
+    {
+        SaveDocument(folder / "message.yaml", Tree(message));
+        const std::string program = (testing::SampleFolder("exchange") / "ask").string();
+        const int status = std::system(("cd '" + folder.Path().string() + "' && timeout 60 '" + program +
+                                        "' bootstrap.yaml message.yaml >answer.yaml 2>errors")
+                                           .c_str());
+        EXPECT_EQ(WEXITSTATUS(status), *reason ? 1 : 0) << message;
+        EXPECT_THAT(folder.Read("errors"), ::testing::EndsWith(reason));
+    }
+}
+
 } // namespace orvan::rt
