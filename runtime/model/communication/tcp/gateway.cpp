@@ -8,8 +8,7 @@
 #include "runtime/model/diagnostics/logging.hpp"
 
 #include <algorithm>
-#include <list>
-#include <set>
+#include <map>
 
 namespace orvan::rt::comm::tcp
 {
@@ -59,8 +58,9 @@ public:
             dialer->Stop();
         while (!links_.empty())
         {
-            links_.front().waiting.clear();
-            links_.front().connection->Shutdown();
+            Link& link = links_.begin()->second;
+            link.waiting.clear();
+            link.connection->Shutdown();
         }
     }
 
@@ -75,15 +75,15 @@ public:
     void Post(TagTree message, const const_string& name) override
     {
         // Two peers with one address are one receiver.
-        std::set<SocketAddress> receivers;
-        for (const Link& link : links_)
+        std::vector<SocketAddress> receivers;
+        for (const auto& [address, link] : links_)
         {
-            if (link.connection->Name() == name)
-                receivers.insert(link.connection->RemoteAddress());
+            if (link.connection->Name() == name && (receivers.empty() || receivers.back() != address))
+                receivers.push_back(address);
         }
         for (const SocketAddress& receiver : receivers)
         {
-            const bool isLast = receiver == *receivers.rbegin();
+            const bool isLast = &receiver == &receivers.back();
             Route(isLast ? std::move(message) : TagTree(message), EndpointToAddress(receiver));
         }
     }
@@ -130,6 +130,9 @@ private:
         std::vector<Parcel> waiting;
     };
 
+    /// By the address of the other side.
+    using Links = std::multimap<SocketAddress, Link>;
+
     std::size_t Count(Dialer::Activity activity) const
     {
         return std::ranges::count(dialers_, activity,
@@ -148,12 +151,12 @@ private:
                    connection->GetRole() == Role::Client ? "established" : "accepted",
                    DescribeEndpoint(connection->LocalAddress()),
                    DescribeEndpoint(connection->RemoteAddress()));
-        links_.push_back({connection, {}});
+        links_.insert({connection->RemoteAddress(), {connection, {}}});
     }
 
     void Opened(Connection& connection) override
     {
-        TakeUpWaiting(FindLink(connection)->waiting);
+        TakeUpWaiting(FindLink(connection)->second.waiting);
         Notify(peerConnected_, connection);
     }
 
@@ -192,7 +195,7 @@ private:
         const auto link = FindLink(connection);
         if (link == links_.end())
             return;
-        std::vector<Parcel> waiting = std::move(link->waiting);
+        std::vector<Parcel> waiting = std::move(link->second.waiting);
         links_.erase(link);
         TakeUpWaiting(waiting);
         if (connection.HasOpened())
@@ -212,19 +215,21 @@ private:
         (*signal)(connection.Name());
     }
 
-    std::list<Link>::iterator FindLink(const Connection& connection)
+    Links::iterator FindLink(const Connection& connection)
     {
-        return std::ranges::find(links_, &connection, [](const Link& link) { return link.connection.get(); });
+        const auto [begin, end] = links_.equal_range(connection.RemoteAddress());
+        const auto link = std::find_if(
+            begin, end, [&](const auto& entry) { return entry.second.connection.get() == &connection; });
+        return link == end ? links_.end() : link;
     }
 
     Link& FindLink(const TagTree& routing)
     {
-        const SocketAddress endpoint = AddressToEndpoint(routing);
-        const auto link = std::ranges::find(
-            links_, endpoint, [](const Link& candidate) { return candidate.connection->RemoteAddress(); });
-        if (link == links_.end())
+        const SocketAddress address = AddressToEndpoint(routing);
+        const auto link = links_.lower_bound(address); // the oldest of several
+        if (link == links_.end() || link->first != address)
             ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp endpoint");
-        return *link;
+        return link->second;
     }
 
     static bool IsToClose(const TagTree& routing)
@@ -276,7 +281,7 @@ private:
 
     std::vector<std::shared_ptr<Dialer>> dialers_;
     std::shared_ptr<Listener> listener_;
-    std::list<Link> links_;
+    Links links_;
     ConnectionManager routerConnections_;
 };
 
