@@ -15,13 +15,6 @@ constexpr Edge MakeEdgeKey(int first, int second)
     return {std::min(first, second), std::max(first, second)};
 }
 
-/// An edge with a third number that belongs to it, in the order of MakeEdgeKey.
-constexpr sda::Vector<3, int> OrderEdge(const sda::Vector<3, int>& record)
-{
-    const auto [first, second] = MakeEdgeKey(record.x, record.y);
-    return {first, second, record.z};
-}
-
 /// Counts a mesh's triangles ("TrianglesNum") and vertices ("PositionsNum"), and takes those of the other
 /// measures that the filter has as children. Raises LookupError for a negative index.
 TagTree GetTopologyComplexity(const TagTree& mesh, const TagTree& filter);

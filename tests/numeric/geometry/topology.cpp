@@ -29,8 +29,8 @@ TagTree MakeTopology(std::initializer_list<Triangle> triangles)
 
 TEST(Topology, EdgesHaveOneDirection)
 {
-    EXPECT_EQ(OrderEdge({5, 2, 9}), OrderEdge({2, 5, 9}));
-    EXPECT_EQ(OrderEdge({-1, 3, 0}), (sda::Vector<3, int>{-1, 3, 0}));
+    EXPECT_EQ(MakeEdgeKey(5, 2), MakeEdgeKey(2, 5));
+    EXPECT_EQ(MakeEdgeKey(-1, 3), (Edge{-1, 3}));
 }
 
 TEST(Topology, MeasuresAMesh)
