@@ -21,6 +21,8 @@ namespace log = diag::log;
 namespace
 {
 
+using Resolver = asio::ip::tcp::resolver;
+
 constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 
 /// Whether there is no use in trying the same again.
@@ -49,30 +51,28 @@ Dialer::Dialer(const ObjectTree& objects, ConnectionOwner& owner, const TagTree&
       logger_(
           Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Runtime.Communication.Tcp.Gateway")),
       reconnector_(FindOr(settings, "Reconnector")),
-      resolver_(Fetch<exec::Proactor>(objects).GetContext()),
-      socket_(resolver_.get_executor()),
-      pause_(resolver_.get_executor())
+      socket_(Fetch<exec::Proactor>(objects).GetContext()),
+      pause_(socket_.get_executor())
 {
     const TagTree& place = FindOr(settings, "Resolver");
     bool isNumeric;
-    std::tie(host_, isNumeric) = ReadEither(place, "Hostname", "Address");
+    std::tie(query_.host, isNumeric) = ReadEither(place, "Hostname", "Address");
     if (isNumeric)
-        flags_ |= Resolver::numeric_host;
-    std::tie(service_, isNumeric) = ReadEither(place, "Service", "Port");
+        query_.flags |= Resolver::numeric_host;
+    std::tie(query_.service, isNumeric) = ReadEither(place, "Service", "Port");
     if (isNumeric)
-        flags_ |= Resolver::numeric_service;
+        query_.flags |= Resolver::numeric_service;
 }
 
 void Dialer::Start()
 {
     co_spawn(
-        resolver_.get_executor(), [self = shared_from_this()] { return self->Dial(); }, asio::detached);
+        socket_.get_executor(), [self = shared_from_this()] { return self->Dial(); }, asio::detached);
 }
 
 void Dialer::Stop()
 {
     isStopped_ = true;
-    resolver_.cancel();
     boost::system::error_code ignored;
     socket_.close(ignored);
     pause_.cancel();
@@ -117,15 +117,16 @@ asio::awaitable<std::vector<SocketAddress>> Dialer::Resolve()
 {
     for (;;)
     {
-        const auto [error, results] = co_await resolver_.async_resolve(host_, service_, flags_, kAwaitable);
+        const auto [error, endpoints] = co_await LookUp(query_, pause_);
         if (isStopped_)
             co_return std::vector<SocketAddress>();
         const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next(IsLasting(error));
         if (!error)
         {
-            log::Write(logger_, log::Severity::Info, "Query resolved (Query={}:{}).", host_, service_);
+            log::Write(logger_, log::Severity::Info, "Query resolved (Query={}:{}).", query_.host,
+                       query_.service);
             activity_ = Activity::Connecting;
-            co_return std::vector<SocketAddress>(results.begin(), results.end());
+            co_return endpoints;
         }
         if (!co_await MayTryAgain("Query is not resolved", error, delay))
             co_return std::vector<SocketAddress>();
@@ -142,7 +143,7 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::er
     {
         activity_ = Activity::None;
         log::Write(logger_, log::Severity::Error, "{}, and the peer is given up (Query={}:{},{}).", failure,
-                   host_, service_, DescribeErrorCode(error));
+                   query_.host, query_.service, DescribeErrorCode(error));
         co_return false;
     }
     if (error)
@@ -151,7 +152,7 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::er
         const bool isNews = !isOut_ && delay->count() > 0;
         isOut_ |= isNews;
         log::Write(logger_, isNews ? log::Severity::Warning : log::Severity::Debug, "{} (Query={}:{},{}).",
-                   failure, host_, service_, DescribeErrorCode(error));
+                   failure, query_.host, query_.service, DescribeErrorCode(error));
     }
     boost::system::error_code ignored;
     socket_.close(ignored);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/communication/tcp/connection.hpp"
+#include "runtime/model/communication/tcp/look_up.hpp"
 #include "runtime/model/communication/tcp/reconnector.hpp"
 
 #include <vector>
@@ -33,8 +34,6 @@ public:
     Activity GetActivity() const { return activity_; }
 
 private:
-    using Resolver = boost::asio::ip::tcp::resolver;
-
     boost::asio::awaitable<void> Dial();
     boost::asio::awaitable<std::vector<SocketAddress>> Resolve();
     boost::asio::awaitable<bool> MayTryAgain(const char* failure, boost::system::error_code error,
@@ -45,12 +44,9 @@ private:
     const TagTree& connectionSettings_;
     const std::unique_ptr<diag::log::Logger> logger_;
 
-    std::string host_;
-    std::string service_;
-    Resolver::flags flags_ = Resolver::address_configured;
+    HostQuery query_;
     Reconnector reconnector_;
 
-    Resolver resolver_;
     Connection::Socket socket_; ///< while it connects
     boost::asio::steady_timer pause_;
     bool isStopped_ = false;

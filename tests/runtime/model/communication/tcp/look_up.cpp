@@ -1,0 +1,47 @@
+#include "tests/support/gateway.hpp"
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <dlfcn.h>
+#include <netdb.h>
+
+namespace
+{
+
+std::atomic<bool> isSilent = true;
+
+} // namespace
+
+/// The system's function, but that nobody answers for one host.
+extern "C" int getaddrinfo(const char* host, const char* service, const addrinfo* hints, addrinfo** result)
+{
+    if (host && std::string_view(host) == "silent.test")
+    {
+        isSilent.wait(true);
+        return EAI_FAIL;
+    }
+    static const auto system = reinterpret_cast<decltype(&::getaddrinfo)>(::dlsym(RTLD_NEXT, "getaddrinfo"));
+    return system(host, service, hints, result);
+}
+
+namespace orvan::rt::comm::tcp
+{
+
+TEST(TcpLookUp, ASilentNameServerHoldsUpNobodyElse)
+{
+    testing::LogCapture log;
+    {
+        testing::GatewayProcess process(log);
+        process.Start(Tree("Peers{{Resolver{Hostname=silent.test, Port=1}}, "
+                           "{Resolver{Hostname=localhost, Port=1}}}"));
+        EXPECT_TRUE(testing::RunUntil(
+            [&] { return testing::HasLogged(log, "Query resolved (Query=localhost:1)"); }, {&process}));
+        process.gateway.reset();
+        EXPECT_TRUE(testing::HasLogged(log, "(ResolutionsNum=1)"));
+    }
+    isSilent = false;
+    isSilent.notify_all();
+}
+
+} // namespace orvan::rt::comm::tcp
