@@ -41,8 +41,8 @@ public:
 
     void WriteDocument(const TagTree& document)
     {
-        // The only child of a root without a payload is the document element.
-        if (document.payload.empty() && document.Size() == 1)
+        // The only child of a root without a payload is the document element, if it is an element.
+        if (document.payload.empty() && document.Size() == 1 && !IsReserved(document.at(0).tag))
             StartElement(ElementName(document.at(0).tag), document.at(0).tree);
         else
             StartElement(xml::kRoot, document);
@@ -61,6 +61,9 @@ private:
         bool isBase64 = false;
         bool takesAttributes = false; ///< short leaves are its attributes
     };
+
+    /// Whether a tag stands for something else than an element or an attribute.
+    static bool IsReserved(std::string_view tag) { return tag.starts_with('$'); }
 
     static std::string_view ElementName(std::string_view tag)
     {
@@ -185,7 +188,7 @@ private:
     {
         const std::string_view payload = Text(child.tree);
         return element.takesAttributes && child.tree.Size() == 0 && !payload.empty() && !child.tag.empty() &&
-               *child.tag.begin() != '$' &&
+               !IsReserved(child.tag) &&
                IsPlainText(payload, options_.payloadLineWidth, kAttributeCharacters);
     }
 

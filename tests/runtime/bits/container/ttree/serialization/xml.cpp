@@ -122,7 +122,7 @@ TEST(SaveXml, RefusesWhatItCannotExpress)
     } cases[] = {
         {"{a.b}", "invalid tag character, value ."},
         {"{A{B.C=1}}", "invalid tag character, value ."},
-        {"{$data=1}", "invalid tag character, value $"},
+        {"{$other=1}", "invalid tag character, value $"},
         {"{A{$attributes, $attributes}}", "attributes subtree shall be singular"},
         {"{A{$attributes{B=1{C}}}}", "attribute subtree shall be empty"},
         {"{A{$attributes{B}}}", "attribute payload shall not be empty"},
@@ -192,6 +192,23 @@ TEST(LoadXml, HandlesEachKindOfNodeAsAsked)
 
     for (const auto& [options, node] : cases)
         EXPECT_EQ(LoadXml(kText, options), Node(node)) << node;
+}
+
+TEST(LoadXml, KeepsPartsOfTheRootApartSoThatTheySaveAgain)
+{
+    const struct
+    {
+        XmlLoadOptions options;
+        std::string_view text;
+    } cases[] = {
+        {{.elements = args::XmlElements::Isolate}, "<orvan:root><a /></orvan:root>"},
+        {{.attributes = args::XmlAttributes::Isolate}, "<orvan:root a=\"1\"></orvan:root>"},
+        {{.dataNodes = args::XmlDataNodes::Expand}, "<orvan:root>x</orvan:root>"},
+        {{.piNodes = args::XmlPiNodes::Expand}, "<orvan:root><?go fast?></orvan:root>"},
+    };
+
+    for (const auto& [options, text] : cases)
+        EXPECT_EQ(ToXml(LoadXml(text, options), {.indent = 0}), text);
 }
 
 TEST(LoadXml, SaysWhatItRefusesAndWhere)
