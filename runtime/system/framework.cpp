@@ -38,7 +38,7 @@ public:
 
         // Keeps the log files of processes apart.
         const std::uint32_t runNumber = std::random_device()() % 999999;
-        BootstrapLogging(runNumber);
+        diag::Annotate([&] { BootstrapLogging(runNumber); }, diag::SettingsInfo("Runtime.Bootstrap.Logging"));
         logger_ = logging_->CreateLoggerFor(this, "Runtime.System.RootFramework");
         // Programs that read logs know this word as it is spelled here.
         log::Write(logger_, log::Severity::Info, "Bootstraping System.");

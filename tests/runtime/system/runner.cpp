@@ -148,6 +148,12 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
                 ::testing::ElementsAre(HasSubstr("configuration.yaml: file creation failed: No such file")));
     EXPECT_THAT(folder_.Read("boot.log"), HasSubstr("configuration.yaml"));
     EXPECT_EQ(runner.Wait(), 1);
+
+    folder_.Write("bootstrap.yaml", "Runtime: {Bootstrap: {Logging: 'boot-{1}.log'}}");
+    Runner withoutLog(folder_);
+    EXPECT_THAT(withoutLog.ReadAll(),
+                ::testing::ElementsAre("runner: Runtime.Bootstrap.Logging: field index is out of range"));
+    EXPECT_EQ(withoutLog.Wait(), 1);
 }
 
 } // namespace orvan::rt
