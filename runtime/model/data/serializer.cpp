@@ -123,6 +123,7 @@ struct Saver
             return;
         fileBuffer = FetchOr(*settings, "FileBuffer", fileBuffer);
         initialBuffer = FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0);
+        std::string().reserve(initialBuffer); // An impossible size is refused here, and not by every save.
     }
 
     Writers writers;

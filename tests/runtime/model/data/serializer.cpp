@@ -358,6 +358,11 @@ TEST(DocSerializer, KeepsItsOptionsWhenNewOnesAreWrong)
                   misuse);
         EXPECT_EQ(serializer->Save(Tree("a{b}"), DocFormat::Binary), misuse == "none"sv ? "(a(b))" : "(a.b)");
     }
+
+    serializer->Setup(Tree("Formats{Binary{Saver{TagStyle=Folded}}}"));
+    EXPECT_THROW(serializer->Setup(Tree("Formats{Binary{Saver{InitialPayloadBuffer=18446744073709551615}}}")),
+                 std::length_error);
+    EXPECT_EQ(serializer->Save(Tree("a{b}"), DocFormat::Binary), "(a.b)");
 }
 
 } // namespace orvan::rt
