@@ -164,6 +164,9 @@ std::string Summarize(const boost::exception& error)
     append(std::type_identity<bits::ttree::QueryInfo>(), ": ");
     append(std::type_identity<SourceInfo>(), ": ");
     append(std::type_identity<PositionInfo>(), ": ");
+    if (const auto* const character = boost::get_error_info<ValueInfo<char>>(error);
+        character && *character > ' ' && *character <= '~')
+        summary.append(": ") += *character;
     if (const auto* const code = boost::get_error_info<ErrorCodeInfo>(error))
         summary.append(": ").append(code->message());
     else if (!boost::get_error_info<PhraseInfo>(error))

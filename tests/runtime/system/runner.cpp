@@ -123,6 +123,8 @@ TEST_F(RunnerTest, SaysInOneLineWhyItCannotStart)
     } cases[] = {
         {"Runtime: {}\nRuntime: {}", "configuration.yaml: fail to combine trees"},
         {"Runtime:\n  A: [", "configuration.yaml:3:1: did not find expected node content"},
+        {"Runtime:\n  Execution.Proactor:", "configuration.yaml:2: invalid tag character: ."},
+        {"# A comment\nRuntime:", "configuration.yaml: invalid document serialization format: #"},
         {"Runtime: {Diagnostics: {Logging: {Sinks: {Radio: }}}}",
          "Runtime.Diagnostics.Logging: invalid sink type name: Radio"},
         {"Runtime: {Execution: {Process: {PriorityClass: low}}}",
