@@ -88,6 +88,19 @@ TEST_F(RunnerTest, BuildsTheSampleAndTakesItDownInReverse)
     }
 }
 
+TEST_F(RunnerTest, DoesWithoutWhatIsDeletedFromTheSample)
+{
+    TagTree configuration = SeekDocument(folder_ / "configuration.yaml");
+    Erase(configuration, Query("Runtime.Communication.QueueingGateway"));
+    Erase(configuration, Query("Runtime.Communication.Tcp"));
+    SaveDocument(folder_ / "configuration.yaml", configuration);
+
+    Runner runner(folder_);
+    EXPECT_THAT(runner.ReadUntil("System Lifecycle begin.").back(), HasSubstr("System Lifecycle begin."));
+    runner.Signal(SIGTERM);
+    EXPECT_EQ(runner.Wait(), 0);
+}
+
 TEST_F(RunnerTest, LeavesNothingThatHoldsWhenItIsKilled)
 {
     for (int run = 0; run < 2; ++run)
