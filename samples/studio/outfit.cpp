@@ -50,13 +50,13 @@ float SmoothStep(float start, float end, float value)
 // The right half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.
 constexpr Vector2 kHem = {24.5f, 88};
 constexpr Vector2 kWaist = {18.8f, 108};
-constexpr Vector2 kArmpit = {25.5f, 126.5f};
+constexpr Vector2 kArmpit = {25.5f, 123.5f};
 constexpr Vector2 kShoulderTip = {18.6f, 147};
 constexpr Vector2 kNeck = {9.2f, 151};
 
 const Path& GetArmhole()
 {
-    static const Path armhole = Curve(kArmpit, {18.5f, 127.3f}, {17, 137}, kShoulderTip);
+    static const Path armhole = Curve(kArmpit, {18.5f, 124.3f}, {17, 137}, kShoulderTip);
     return armhole;
 }
 
@@ -92,7 +92,7 @@ Pattern MakeBodice(bool isBack)
 /// The armhole's front half meets the sleeve's right half.
 Pattern MakeSleeve(bool isRight)
 {
-    constexpr float kHalfWidth = 18.2f;
+    constexpr float kHalfWidth = 16.5f;
     constexpr float kHalfCuff = 12;
     constexpr float kLength = 41;
     const auto makeCap = [](float height) {
