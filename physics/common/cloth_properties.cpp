@@ -119,7 +119,7 @@ public:
         {
             TagTree properties;
             MergeAssign(properties, Tag("StretchConnection") / "Stiffness",
-                        Fetch<float>(elastic, "Stiffness"));
+                        rt::bits::str::Coerce<float>(Text(Resolve(elastic, "Stiffness"))));
             target_.SetVerticesProperties(Fetch<Array<int>>(elastic, "OrderedIndices"), properties, true);
         }
 

@@ -1,6 +1,7 @@
 #include "physics/common/cloth_properties.hpp"
 
 #include "numeric/geometry/schema.hpp"
+#include "tests/support/failure.hpp"
 #include "tests/support/tree.hpp"
 
 #include <gmock/gmock.h>
@@ -12,6 +13,7 @@ namespace geometry = numeric::geometry;
 using numeric::Edge;
 using numeric::Vector3;
 using ::testing::ElementsAre;
+using testing::FailureOf;
 
 namespace
 {
@@ -102,6 +104,16 @@ TEST(ClothProperties, AreThoseOfTheChosenParts)
     EXPECT_THAT(CallsFor({second, first, {}}, false),
                 ElementsAre("any 3 1: Snapping{Distance=0.3, Coefficient=1, Height=2}", ::testing::_,
                             "ordered 0: a", "ordered 3: b"));
+}
+
+TEST(ClothProperties, PassWhatComesBeforeAWrongOne)
+{
+    TagTree garment = MakeGarment();
+    MergeAssign(garment, geometry::kElastics / "e" / "Stiffness", "soft");
+    Recorder recorder;
+    EXPECT_THAT(FailureOf<rt::diag::CastError>([&] { PassClothProperties(recorder, garment, {}, true); }),
+                ::testing::StartsWith("coercion failed"));
+    EXPECT_EQ(recorder.calls.size(), 5u);
 }
 
 } // namespace orvan::physics
