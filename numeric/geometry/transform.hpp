@@ -56,6 +56,13 @@ inline Quaternion RotationQuaternion(const Matrix<3, 3>& matrix)
 /// Angles are in radians.
 Quaternion EulerRotation(const Vector<3, float>& angles);
 
+/// The affine transform that applies `inner` first.
+constexpr Matrix<3, 4> Compose(const Matrix<3, 4>& outer, const Matrix<3, 4>& inner)
+{
+    const auto& [x, y, z] = (Linear(outer) * Linear(inner)).columns;
+    return {{x, y, z, TransformPoint(outer, inner.columns[3])}};
+}
+
 /// Scales, then rotates, then moves.
 struct Srt
 {

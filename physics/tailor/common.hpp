@@ -65,13 +65,6 @@ constexpr Matrix34 MakeTranslation(const Vector3& translation)
     return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, translation}};
 }
 
-/// The map that applies `inner` first.
-constexpr Matrix34 Compose(const Matrix34& outer, const Matrix34& inner)
-{
-    const auto& [x, y, z] = (Linear(outer) * Linear(inner)).columns;
-    return {{x, y, z, TransformPoint(outer, inner.columns[3])}};
-}
-
 // Triangles as a flat list of corners, three for each. A corner also stands for the side that leads from it
 // to the triangle's next one.
 constexpr int NextCorner(int corner)

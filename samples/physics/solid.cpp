@@ -16,13 +16,6 @@ using numeric::Matrix34;
 namespace
 {
 
-Matrix34 Compose(const Matrix34& outer, const Matrix34& inner)
-{
-    const auto& [x, y, z, translation] = inner.columns;
-    const auto linear = numeric::sda::Linear(outer);
-    return {{linear * x, linear * y, linear * z, TransformPoint(outer, translation)}};
-}
-
 class Solid : public Body
 {
 public:

@@ -1,7 +1,9 @@
 #include "samples/studio/figure.hpp"
 
 #include "numeric/geometry/skinning.hpp"
+#include "numeric/geometry/transform.hpp"
 #include "samples/studio/body_shape.hpp"
+#include "samples/studio/smooth_step.hpp"
 
 #include <tbb/parallel_for.h>
 
@@ -203,20 +205,6 @@ Matrix34 Rotate(Axis axis, float angle)
     }
 }
 
-/// The right transform, then the left one.
-Matrix34 Combine(const Matrix34& left, const Matrix34& right)
-{
-    const auto linear = Linear(left);
-    const auto& [x, y, z, translation] = right.columns;
-    return {{linear * x, linear * y, linear * z, TransformPoint(left, translation)}};
-}
-
-float SmoothStep(float value)
-{
-    const float t = std::clamp(value, 0.0f, 1.0f);
-    return t * t * (3 - 2 * t);
-}
-
 /// 1 at a moment of the cycle, and near 0 when it is far away.
 float Around(float phase, float moment, float width)
 {
@@ -241,7 +229,7 @@ void SetLeg(std::span<Matrix34> turns, Bone thigh, float phase, float strength)
 void SetArm(std::span<Matrix34> turns, Bone arm, float side, float phase, float strength)
 {
     const float degrees = strength * kDegree;
-    turns[arm] = Combine(Rotate(X, (2 - 22 * std::cos(phase)) * degrees), Rotate(Z, -side * 11 * degrees));
+    turns[arm] = Compose(Rotate(X, (2 - 22 * std::cos(phase)) * degrees), Rotate(Z, -side * 11 * degrees));
     turns[arm + 1] = Rotate(X, -(14 + 10 * std::cos(phase)) * degrees);
 }
 
@@ -274,9 +262,9 @@ std::vector<Matrix34> Walk(float seconds)
     const float degrees = strength * kDegree;
     const float yaw = 6 * degrees * std::cos(phase);
     const float sway = degrees * std::sin(phase);
-    turns[Pelvis] = Combine(Rotate(Y, -yaw), Rotate(Z, 2.5f * sway));
-    turns[Spine] = Combine(Rotate(Y, yaw), Rotate(X, 1.5f * degrees));
-    turns[Chest] = Combine(Rotate(Y, 0.9f * yaw), Rotate(Z, -2 * sway));
+    turns[Pelvis] = Compose(Rotate(Y, -yaw), Rotate(Z, 2.5f * sway));
+    turns[Spine] = Compose(Rotate(Y, yaw), Rotate(X, 1.5f * degrees));
+    turns[Chest] = Compose(Rotate(Y, 0.9f * yaw), Rotate(Z, -2 * sway));
     turns[Head] = Rotate(Y, -0.9f * yaw);
 
     std::vector<Matrix34> bones(BonesNum);
@@ -284,7 +272,7 @@ std::vector<Matrix34> Walk(float seconds)
     {
         Matrix34 turn = turns[bone];
         turn.columns[3] = kJoints[bone] - TransformPoint(turn, kJoints[bone]);
-        bones[bone] = kParents[bone] < 0 ? turn : Combine(bones[kParents[bone]], turn);
+        bones[bone] = kParents[bone] < 0 ? turn : Compose(bones[kParents[bone]], turn);
     }
 
     // The lower sole stands on the floor.

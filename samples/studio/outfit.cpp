@@ -1,5 +1,6 @@
 #include "samples/studio/body_shape.hpp"
 #include "samples/studio/garment.hpp"
+#include "samples/studio/smooth_step.hpp"
 
 #include <algorithm>
 #include <numbers>
@@ -43,8 +44,7 @@ Path Join(Path first, const Path& second)
 
 float SmoothStep(float start, float end, float value)
 {
-    const float t = std::clamp((value - start) / (end - start), 0.0f, 1.0f);
-    return t * t * (3 - 2 * t);
+    return studio::SmoothStep((value - start) / (end - start));
 }
 
 // The right half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.

@@ -3,6 +3,7 @@
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/normals.hpp"
 #include "runtime/bits/error/error.hpp"
+#include "samples/studio/smooth_step.hpp"
 
 #include <tbb/parallel_for.h>
 
@@ -24,12 +25,6 @@ using numeric::Triangle;
 constexpr int kSampling = 3;
 constexpr Vector3 kBackground = {0.80f, 0.83f, 0.87f};
 constexpr float kInfinity = std::numeric_limits<float>::infinity();
-
-float SmoothStep(float value)
-{
-    const float t = std::clamp(value, 0.0f, 1.0f);
-    return t * t * (3 - 2 * t);
-}
 
 /// Calls draw(x, y, weights) for all points of a raster in a triangle whose corners are given in its units.
 /// Only rows from `top` to before `bottom` are drawn.
