@@ -258,7 +258,10 @@ public:
     {
         if (const auto distance = FetchOptional<float>(parameters, "HeatmapBlurDistance"))
             sigma_ = *distance * 0.25f;
-        iterations_ = FetchOr<std::uint32_t>(parameters, "HeatmapBlurIterations", iterations_);
+        // With a number of any size, a blur would never end.
+        constexpr std::uint32_t kMostIterations = 1000;
+        iterations_ = std::min(FetchOr<std::uint32_t>(parameters, "HeatmapBlurIterations", iterations_),
+                               kMostIterations);
     }
 
     void Run(std::span<float> values, const TagTree& mesh) override

@@ -112,6 +112,9 @@ TEST(Blur, WeighsNeighboursByTheirDistance)
         algorithm->Configure(Tree(parameters));
         EXPECT_EQ(Blurred(*algorithm, SewnMesh(), values), sewn) << parameters;
     }
+
+    algorithm->Configure(Tree("HeatmapBlurIterations=4294967295")); // which must come to an end
+    EXPECT_EQ(Blurred(*algorithm, SewnMesh(), values).back(), 7);
 }
 
 TEST(Blur, ReadsTheMeshAgainWhenItHasChanged)
