@@ -194,18 +194,24 @@ Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
         return {};
 
     const Triangle& triangle = triangles_[nearest.triangle];
-    const auto makeAxes = [&](std::span<const Lanes> positions)
+    using Axes = std::array<Lanes, 3>;
+    const auto makeAxes = [&](std::span<const Lanes> positions) -> std::optional<Axes>
     {
         const Lanes along = Normalized(positions[triangle.y] - positions[triangle.x]);
         const Lanes normal = Normalized(ComputeNormal(triangle, positions));
-        return std::array{along, normal, Cross(along, normal)};
+        return Length(normal) > 0.5f ? std::optional(Axes{along, normal, Cross(along, normal)})
+                                     : std::nullopt;
     };
     const auto placeIn = [&](std::span<const Lanes> positions) {
         return Interpolate(nearest.weights, positions[triangle.x], positions[triangle.y],
                            positions[triangle.z]);
     };
-    const auto before = makeAxes(starts_);
-    const auto after = makeAxes(ends_);
+    // What has shrunk to nothing, as limbs do that an animation hides, has no direction to turn to.
+    constexpr Axes kUnturned = {Lanes{1, 0, 0, 0}, Lanes{0, 1, 0, 0}, Lanes{0, 0, 1, 0}};
+    const std::optional<Axes> start = makeAxes(starts_);
+    const std::optional<Axes> end = makeAxes(ends_);
+    const Axes& before = start && end ? *start : kUnturned;
+    const Axes& after = start && end ? *end : kUnturned;
     Carriage carriage = {.distance = std::sqrt(nearest.squaredDistance)};
     for (int column = 0; column < 3; ++column)
         carriage.columns[column] =

@@ -63,9 +63,9 @@ void FindBodies(Contacts& contacts, Lanes position, std::span<const BodySurface*
         contacts.reach -= std::min(contacts.bodies[0].height, 0.0f);
 }
 
-/// The point of a cloth that is next to a position, around one of its vertices.
-Contacts::OnCloth FindPlace(Lanes position, const ClothState& cloth, int vertex,
-                            std::span<const Lanes> positions)
+/// The point of a cloth that is next to a position, around one of its vertices. Without an area there, none.
+std::optional<Contacts::OnCloth> FindPlace(Lanes position, const ClothState& cloth, int vertex,
+                                           std::span<const Lanes> positions)
 {
     Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
     for (const int triangle : cloth.fabric.GetTrianglesAtVertices()[vertex])
@@ -76,10 +76,12 @@ Contacts::OnCloth FindPlace(Lanes position, const ClothState& cloth, int vertex,
         if (candidate.squaredDistance < nearest.squaredDistance)
             nearest = {triangle, candidate.weights, candidate.squaredDistance};
     }
+    if (nearest.triangle < 0)
+        return std::nullopt;
     const auto& [a, b, c] = cloth.fabric.GetTriangles()[nearest.triangle];
-    return {.corners = {cloth.first + a, cloth.first + b, cloth.first + c},
-            .weights = {nearest.weights[0], nearest.weights[1], nearest.weights[2]},
-            .side = 1};
+    return Contacts::OnCloth{.corners = {cloth.first + a, cloth.first + b, cloth.first + c},
+                             .weights = {nearest.weights[0], nearest.weights[1], nearest.weights[2]},
+                             .side = 1};
 }
 
 } // namespace
@@ -152,9 +154,11 @@ void FindCloths(std::span<Contacts> contacts, std::span<const Lanes> positions,
             if (nearest[side].vertex < 0)
                 continue;
             const ClothState& other = *cloths[clothAt[nearest[side].vertex]];
-            Contacts::OnCloth& place = found.cloths[found.clothsNum++];
-            place = FindPlace(position, other, nearest[side].vertex - other.first, positions);
-            place.side = side ? -1 : 1;
+            auto place = FindPlace(position, other, nearest[side].vertex - other.first, positions);
+            if (!place)
+                continue;
+            place->side = side ? -1 : 1;
+            found.cloths[found.clothsNum++] = *place;
         }
     };
     ForBlocks(static_cast<int>(positions.size()), kBlockSize,

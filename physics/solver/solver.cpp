@@ -481,9 +481,8 @@ public:
 
     void Step(float seconds) override
     {
-        constexpr float kLongest = 1;
         constexpr float kLongestWithTheSameContacts = 0.01f;
-        if (!(seconds > 0 && seconds <= kLongest))
+        if (!IsTimeStep(seconds))
             ORVAN_RAISE(rt::diag::ArgumentError, "time step is invalid", rt::diag::ValueInfo<float>(seconds));
         simulation_.timings = {};
         const int count = static_cast<int>(std::ceil(seconds / kLongestWithTheSameContacts * 0.9999f));

@@ -182,6 +182,12 @@ struct Parameters
     std::optional<Floor> floor;
 };
 
+/// Whether a step may be that long, in seconds. Speeds can't be told from the ways of much shorter ones.
+constexpr bool IsTimeStep(float seconds)
+{
+    return seconds >= 1e-4f && seconds <= 1;
+}
+
 /// What the last step spent its time on.
 struct Timings
 {
@@ -214,7 +220,7 @@ public:
     virtual void SetParameters(const Parameters& parameters) = 0;
     virtual const Parameters& GetParameters() const = 0;
 
-    /// Goes on by a time of up to a second.
+    /// Goes on by a time for which IsTimeStep holds.
     virtual void Step(float seconds) = 0;
 
     virtual const Timings& GetTimings() const = 0;

@@ -66,7 +66,7 @@ void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::T
 {
     const auto& [a, b, c] = triangles[triangle];
     Nearest candidate = FindNearest(point, positions[a], positions[b], positions[c]);
-    if (candidate.squaredDistance >= nearest.squaredDistance * kTie)
+    if (!(candidate.squaredDistance < nearest.squaredDistance * kTie))
         return;
     if (nearest.triangle >= 0 && candidate.squaredDistance * kTie > nearest.squaredDistance &&
         MeasureHeight(point, triangles[triangle], positions) <=

@@ -17,6 +17,7 @@ struct Nearest
     float squaredDistance = 0;
 };
 
+/// Its distance may be no number if the triangle has no area.
 Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c);
 
 inline Lanes ComputeNormal(const numeric::Triangle& triangle, std::span<const Lanes> positions)

@@ -247,6 +247,7 @@ TEST(Solver, RefusesWhatWouldSpoilTheCloth)
         [&] { body.Move(box.positions, kNan); },
         [&] { solver->SetParameters(heavy); },
         [&] { solver->Step(0); },
+        [&] { solver->Step(1e-40f); },
         [&] { solver->Step(1.5f); },
         [&] { solver->Step(kNan); },
     };
@@ -276,6 +277,29 @@ TEST(Solver, LeavesOutWhatIsNotThere)
     Advance(*solver, 10);
     EXPECT_EQ(GetPositions(cloth).back(), sheet.positions.back());
     EXPECT_LT(GetPosition(cloth, 0).y, 8);
+
+    // The vertex beside it is the only one near another cloth.
+    const Mesh other = MakeSheet(4, 2, 2.9f);
+    solver->AddCloth(other.positions, other.triangles);
+    Advance(*solver, 1);
+}
+
+TEST(Solver, BearsABodyThatShrinksToALine)
+{
+    // As animations hide limbs, at once or slowly.
+    for (const float seconds : {0.0f, 0.05f})
+    {
+        const auto solver = CreateSolver();
+        Body& body = solver->AddBody(std::vector<Vector3>{{-5, 0, 0}, {5, 0, 0}, {0, 0, -20}},
+                                     std::vector<Triangle>{{0, 1, 2}});
+        const Mesh sheet = MakeSheet(8, 8, 0.5f);
+        const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+        Advance(*solver, 2);
+        body.Move(std::vector<Vector3>{{}, {}, {0, 0, -20}}, seconds);
+        Advance(*solver, 10);
+        for (const Vector3& position : GetPositions(cloth))
+            ASSERT_LT(Length(position), 30) << seconds;
+    }
 }
 
 } // namespace
