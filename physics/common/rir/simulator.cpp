@@ -126,6 +126,12 @@ struct Entry
     std::vector<int> sides;
 
     Material& Change() { return body.Change(); }
+
+    /// The number through all materials that a vertex has. Documents may name some that aren't there: -1.
+    int GetTotalVertex(int vertex) const
+    {
+        return geometry::IsInside(vertex, counts.vertices) ? vertex + static_cast<int>(first.vertices) : -1;
+    }
 };
 
 class Simulator : public ClothSimLibInterface
@@ -245,7 +251,7 @@ public:
         return Try(
             [&]
             {
-                Check(seconds > 0 && seconds <= 1, "time step is invalid");
+                Check(solver::IsTimeStep(seconds), "time step is invalid");
                 timeStep_ = seconds;
             });
     }
@@ -867,8 +873,7 @@ public:
             [&]
             {
                 const Entry& entry = Owner(face, &Counts::faces);
-                const int first = static_cast<int>(entry.first.vertices);
-                vertices = Map([&](int vertex) { return vertex + first; },
+                vertices = Map([&](int vertex) { return entry.GetTotalVertex(vertex); },
                                entry.body.GetMaterial().triangles[face - entry.first.faces]);
             });
     }
@@ -1345,14 +1350,13 @@ private:
             const Material& material = entry.body.GetMaterial();
             if (!material.IsCloth())
                 continue;
-            const int first = static_cast<int>(entry.first.vertices);
             for (std::size_t vertex = 0; vertex < material.weldings.size(); ++vertex)
-                weldings[first + vertex] = material.weldings[vertex] + first;
+                weldings[entry.first.vertices + vertex] = entry.GetTotalVertex(material.weldings[vertex]);
             const auto weld = [&](int vertex)
             { return geometry::IsInside(vertex, weldings.size()) ? weldings[vertex] : vertex; };
             for (const Triangle& own : material.triangles)
             {
-                triangles.push_back(Map([&](int vertex) { return vertex + first; }, own));
+                triangles.push_back(Map([&](int vertex) { return entry.GetTotalVertex(vertex); }, own));
                 welded.push_back(Map(weld, triangles.back()));
             }
             lengths.insert(lengths.end(), material.lengths.begin(), material.lengths.end());

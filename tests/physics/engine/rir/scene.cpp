@@ -265,6 +265,24 @@ TEST_F(RirSceneTest, AnswersQuestionsAboutBodies)
     EXPECT_EQ(Fetch<float>(stats, "MovementQuotient"), 1);
 }
 
+TEST_F(RirSceneTest, TakesNoVerticesOfOtherBodies)
+{
+    TagTree shapes = SheetOverBox();
+    const Mesh sheet = MakeSheet(1, 4, 9);
+    TagTree& scrap = AddShape(shapes, "Scrap", "Cloth", sheet);
+    Store(scrap, geometry::kTriangles,
+          std::vector{sheet.triangles[0], {-1, std::numeric_limits<int>::max(), 4}});
+    local_.Start(shapes);
+    auto& simulator = std::any_cast<RirKernel*>(local_.scene->GetNative())->GetSimulator();
+    numeric::Triangle vertices;
+    EXPECT_EQ(simulator.QV_GetFaceGlobal(simulator.GetFacesNum() - 1, vertices), 0u);
+    EXPECT_EQ(vertices, (numeric::Triangle{-1, -1, -1}));
+
+    TagTree mesh;
+    local_.Get<ClothBody>("Scrap").YieldMesh(mesh, geometry::MakeMask({geometry::kTensions})); // blurred
+    EXPECT_EQ(Fetch(mesh, geometry::kTensions).size(), 4u);
+}
+
 TEST_F(RirSceneTest, FindsWhatARayMeets)
 {
     local_.Start(SheetOverBox());
