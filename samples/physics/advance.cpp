@@ -47,7 +47,7 @@ Advance::Advance(Scene& scene, const TagTree& content)
 {
     // The module has opened what it shares if it knows of bodies.
     if (bodies_.Size() > 0)
-        scene.RemoveSharedNames();
+        scene.sharedNames_.reset();
     if (const TagTree* const parameters = Find(content, "Parameters"))
     {
         TagTree former = scene.world_.parameters;

@@ -53,6 +53,13 @@ solver::Parameters ReadParameters(const TagTree& tree)
 
 } // namespace
 
+SharedNames::~SharedNames()
+{
+    physics::SharedMemory::RemoveName(memory);
+    physics::SharedMutex::RemoveName(inputMutex);
+    physics::SharedMutex::RemoveName(outputMutex);
+}
+
 Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.objects = objects}
 {
     ApplyParameters(MakeDefaultParameters());
@@ -60,11 +67,6 @@ Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.object
         CreateBodies(Resolve(content, "Graph"), description_.Append("Graph").tree);
     ShareMemory(descriptions);
     description_.Append("Parameters", world_.parameters);
-}
-
-Scene::~Scene()
-{
-    RemoveSharedNames();
 }
 
 std::vector<TagTree*> Scene::CreateBodies(const TagTree& graph, TagTree& description)
@@ -131,14 +133,13 @@ void Scene::ShareMemory(std::span<TagTree* const> descriptions)
     if (size == 0)
         return;
 
-    for (const char* const format : {"Kelvor.{}.Memory", "Kelvor.{}.Input", "Kelvor.{}.Output"})
-        sharedNames_.push_back(physics::MakeUniqueName(format));
-    const auto memory = physics::SharedMemory::Create(sharedNames_[0], size);
-    world_.inputMutex = physics::SharedMutex::Create(sharedNames_[1]);
-    world_.outputMutex = physics::SharedMutex::Create(sharedNames_[2]);
+    const SharedNames& names = sharedNames_.emplace();
+    const auto memory = physics::SharedMemory::Create(names.memory, size);
+    world_.inputMutex = physics::SharedMutex::Create(names.inputMutex);
+    world_.outputMutex = physics::SharedMutex::Create(names.outputMutex);
     TagTree& ipc = description_.Emplace(0, "Ipc").tree;
-    DocComposer{ipc}("Memory", sharedNames_[0])("InputMutex", sharedNames_[1])("OutputMutex",
-                                                                               sharedNames_[2]);
+    DocComposer{ipc}("Memory", names.memory)("InputMutex", names.inputMutex)("OutputMutex",
+                                                                             names.outputMutex);
 
     std::uint64_t offset = 0;
     for (std::size_t index = 0; index < bodies_.size(); ++index)
@@ -151,16 +152,6 @@ void Scene::ShareMemory(std::span<TagTree* const> descriptions)
     }
 }
 
-void Scene::RemoveSharedNames()
-{
-    if (sharedNames_.empty())
-        return;
-    physics::SharedMemory::RemoveName(sharedNames_[0]);
-    physics::SharedMutex::RemoveName(sharedNames_[1]);
-    physics::SharedMutex::RemoveName(sharedNames_[2]);
-    sharedNames_.clear();
-}
-
 void Scene::SetParameters(const TagTree& parameters)
 {
     TagTree combined = world_.parameters;
@@ -171,7 +162,7 @@ void Scene::SetParameters(const TagTree& parameters)
 void Scene::ApplyParameters(TagTree parameters)
 {
     const float timeStep = FetchOr(parameters, "TimeStep", 0.01f);
-    if (!(timeStep > 0 && timeStep <= 1))
+    if (!solver::IsTimeStep(timeStep))
         ORVAN_RAISE(rt::diag::ArgumentError, "invalid time step", rt::diag::ValueInfo<float>(timeStep));
     world_.solver->SetParameters(ReadParameters(parameters));
     world_.timeStep = timeStep;

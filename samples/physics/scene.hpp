@@ -5,6 +5,18 @@
 namespace orvan::simulator
 {
 
+/// What the memory of a scene and its mutexes are called until they are open on both sides.
+struct SharedNames
+{
+    SharedNames() = default;
+    SharedNames(const SharedNames&) = delete;
+    ~SharedNames();
+
+    const std::string memory = physics::MakeUniqueName("Kelvor.{}.Memory");
+    const std::string inputMutex = physics::MakeUniqueName("Kelvor.{}.Input");
+    const std::string outputMutex = physics::MakeUniqueName("Kelvor.{}.Output");
+};
+
 /// What a module wants to be simulated. Contents are those of its commands, and of the answers to them.
 class Scene
 {
@@ -12,7 +24,6 @@ public:
     /// Makes the bodies that "SetScene" describes.
     Scene(const ObjectTree& objects, const TagTree& content);
     Scene(const Scene&) = delete;
-    ~Scene();
 
     /// Answers "SetScene", once.
     TagTree TakeDescription() { return std::move(description_); }
@@ -40,14 +51,12 @@ private:
     std::vector<TagTree*> CreateBodies(const TagTree& graph, TagTree& description);
     /// Gives each body a region for its positions.
     void ShareMemory(std::span<TagTree* const> descriptions);
-    void RemoveSharedNames();
     void ApplyParameters(TagTree parameters);
 
     World world_;
     std::vector<NamedBody> bodies_;
     TagTree description_;
-    /// Of the shared memory and its mutexes, until the module has opened them.
-    std::vector<std::string> sharedNames_;
+    std::optional<SharedNames> sharedNames_;
 };
 
 } // namespace orvan::simulator

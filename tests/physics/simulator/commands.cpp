@@ -1,12 +1,17 @@
 // What commands do to what is simulated.
 
+#include "runtime/bits/os/scoped_change.hpp"
 #include "samples/physics/advance.hpp"
 #include "tests/physics/simulator/module.hpp"
 
+#include <boost/filesystem/directory.hpp>
+#include <boost/filesystem/operations.hpp>
 #include <gmock/gmock.h>
 
 #include <numbers>
 #include <numeric>
+#include <sys/resource.h>
+#include <unistd.h>
 
 namespace orvan::physics
 {
@@ -79,7 +84,8 @@ TEST_F(CommandTest, ParametersHoldForAllStepsOrForOneAdvance)
     module_.Advance(5);
     EXPECT_NEAR(Length(Place() - place), 0, 0.1f);
 
-    for (const char* const impossible : {"TimeStep=0", "TimeStep=2", "TimeStep=nan", "Gravity{y=inf}"})
+    for (const char* const impossible :
+         {"TimeStep=0", "TimeStep=1e-40", "TimeStep=2", "TimeStep=nan", "Gravity{y=inf}"})
     {
         module_.scene->SetParameters(Tree(impossible));
         module_.Advance(1);
@@ -358,6 +364,42 @@ TEST_F(CommandTest, LeavesNoNamesOfSharedMemoryBehind)
     SharedMemory::Open(name);
     simulator::Advance(scene, Tree("Steps=0, Bodies{a}"));
     EXPECT_ANY_THROW(SharedMemory::Open(name));
+}
+
+TEST_F(CommandTest, LeavesNoNamesBehindIfItCannotShareAll)
+{
+    // No other test has memory of this size.
+    constexpr std::size_t kVertices = 7919;
+    TagTree content;
+    AddShape(Merge(content, "Graph"), "Box", "Rigid", {std::vector<Vector3>(kVertices), {}});
+    const auto countMemories = []
+    {
+        const boost::filesystem::directory_iterator files("/dev/shm");
+        return std::ranges::count_if(
+            files, boost::filesystem::directory_iterator(),
+            [](const boost::filesystem::path& file)
+            {
+                boost::system::error_code gone;
+                return boost::filesystem::file_size(file, gone) == kVertices * sizeof(Vector3);
+            },
+            &boost::filesystem::directory_entry::path);
+    };
+
+    const auto before = countMemories();
+    // There is a file for the memory, but none for the mutexes.
+    rlimit limit;
+    ::getrlimit(RLIMIT_NOFILE, &limit);
+    const int free = ::dup(STDIN_FILENO);
+    ::close(free);
+    const rlimit low{static_cast<rlim_t>(free) + 1, limit.rlim_max};
+    {
+        const rt::bits::os::ScopedChange restoration([&] { ::setrlimit(RLIMIT_NOFILE, &limit); });
+        ::setrlimit(RLIMIT_NOFILE, &low);
+        EXPECT_ANY_THROW(simulator::Scene(module_.process.objects, content));
+    }
+    EXPECT_EQ(countMemories(), before);
+    const simulator::Scene scene(module_.process.objects, content);
+    EXPECT_EQ(countMemories(), before + 1);
 }
 
 } // namespace orvan::physics
