@@ -41,62 +41,96 @@ public:
     {
         disconnection_.disconnect();
         endpoint_.reset();
-        requests_.clear();
-        advance_.reset();
-        scenes_.clear();
+        modules_.clear();
+        waitingNum_ = 0;
     }
 
     rt::exec::PollStatus Poll() override
     {
-        if (requests_.empty())
+        if (waitingNum_ == 0)
             return rt::exec::PollStatus::Idle;
-        const TagTree& request = requests_.front();
-        try
+        // They take turns, so that nobody waits until another one has made a thousand steps.
+        auto next = modules_.upper_bound(lastServed_);
+        while (next == modules_.end() || next->second.requests.empty())
+            next = next == modules_.end() ? modules_.begin() : std::next(next);
+        lastServed_ = next->first;
+
+        Module& module = next->second;
+        if (Serve(module))
         {
-            if (!advance_)
-                Begin(request);
-            if (advance_ && !GoOn(request))
-                return rt::exec::PollStatus::MoreWork;
+            module.advance.reset();
+            module.requests.pop_front();
+            --waitingNum_;
+            if (module.requests.empty() && !module.scene)
+                modules_.erase(next);
         }
-        catch (...)
-        {
-            router_.Reply(comm::SetException(endpoint_->CreateResponse(request)));
-        }
-        advance_.reset();
-        requests_.pop_front();
         return rt::exec::PollStatus::MoreWork;
     }
 
 private:
-    struct OwnedScene
+    /// One of those that want something simulated, each of which has a scene.
+    struct Module
     {
         std::unique_ptr<Scene> scene;
         /// Where the module's scene is.
         TagTree owner;
+        /// The first one is being dealt with.
+        std::deque<TagTree> requests;
+        /// What the first request has asked for.
+        std::unique_ptr<Advance> advance;
     };
 
     void Enqueue(TagTree request)
     {
         constexpr std::size_t kMostWaiting = 10000;
-        if (requests_.size() >= kMostWaiting)
-            ORVAN_RAISE(comm::QueueingError, "queue size limit reached",
-                        rt::diag::SizeInfo(requests_.size()));
-        requests_.push_back(std::move(request));
+        const std::string name = SenderOf(request);
+        // Nobody waits any more for what was asked before a goodbye.
+        if (CommandOf(request) == "SetScene" && !Find(request, "Content"))
+            return Forget(name);
+        if (waitingNum_ >= kMostWaiting)
+            ORVAN_RAISE(comm::QueueingError, "queue size limit reached", rt::diag::SizeInfo(waitingNum_));
+        modules_[name].requests.push_back(std::move(request));
+        ++waitingNum_;
+    }
+
+    void Forget(const std::string& name)
+    {
+        const auto found = modules_.find(name);
+        if (found == modules_.end())
+            return;
+        waitingNum_ -= found->second.requests.size();
+        modules_.erase(found);
+    }
+
+    /// Goes on with the first request. Returns whether that is done.
+    bool Serve(Module& module)
+    {
+        const TagTree& request = module.requests.front();
+        try
+        {
+            if (!module.advance)
+                Begin(module, request);
+            return !module.advance || GoOn(*module.advance, request);
+        }
+        catch (...)
+        {
+            router_.Reply(comm::SetException(endpoint_->CreateResponse(request)));
+            return true;
+        }
     }
 
     /// Deals with a request, except for the steps that it may ask for.
-    void Begin(const TagTree& request)
+    void Begin(Module& module, const TagTree& request)
     {
-        const std::string_view command = Text(FindOr(request, Tag("RemoteEndpoint") / "Slot"));
+        const std::string_view command = CommandOf(request);
         if (command == "SetScene")
-            return SetScene(request);
-        const auto found = scenes_.find(SenderOf(request));
-        if (found == scenes_.end())
+            return SetScene(module, request);
+        if (!module.scene)
             ORVAN_RAISE(physics::EngineError, "scene does not exist");
-        Scene& scene = *found->second.scene;
+        Scene& scene = *module.scene;
         const TagTree& content = Resolve(request, "Content");
         if (command == "Advance")
-            advance_ = std::make_unique<Advance>(scene, content);
+            module.advance = std::make_unique<Advance>(scene, content);
         else if (command == "SetParameters")
             scene.SetParameters(Resolve(content, "Parameters"));
         else if (command == "CastRay")
@@ -106,27 +140,27 @@ private:
     }
 
     /// Makes the next step. Returns whether that was the last one, and answers the request then.
-    bool GoOn(const TagTree& request)
+    bool GoOn(Advance& advance, const TagTree& request)
     {
-        if (!advance_->IsDone())
-            advance_->Step();
-        if (!advance_->IsDone())
+        if (!advance.IsDone())
+            advance.Step();
+        if (!advance.IsDone())
             return false;
-        Reply(request, advance_->Report());
+        Reply(request, advance.Report());
         return true;
     }
 
-    void SetScene(const TagTree& request)
+    void SetScene(Module& module, const TagTree& request)
     {
-        const std::string name = SenderOf(request);
-        scenes_.erase(name);
-        const TagTree* const content = Find(request, "Content");
-        if (!content)
-            return;
-        auto scene = std::make_unique<Scene>(objects_, *content);
-        TagTree description = scene->TakeDescription();
-        scenes_.emplace(name, OwnedScene{std::move(scene), Resolve(request, "LocalEndpoint")});
-        Reply(request, std::move(description));
+        module.scene.reset();
+        module.scene = std::make_unique<Scene>(objects_, Resolve(request, "Content"));
+        module.owner = Resolve(request, "LocalEndpoint");
+        Reply(request, module.scene->TakeDescription());
+    }
+
+    static std::string_view CommandOf(const TagTree& request)
+    {
+        return Text(FindOr(request, Tag("RemoteEndpoint") / "Slot"));
     }
 
     static std::string SenderOf(const TagTree& request)
@@ -138,8 +172,7 @@ private:
     void Reply(const TagTree& request, TagTree content)
     {
         TagTree reply = endpoint_->CreateResponse(request);
-        MergeAssign(comm::InnermostEndpoint(Resolve(reply, "RemoteEndpoint")), "Slot",
-                    Text(Resolve(request, Tag("RemoteEndpoint") / "Slot")));
+        MergeAssign(comm::InnermostEndpoint(Resolve(reply, "RemoteEndpoint")), "Slot", CommandOf(request));
         reply.Append("Content", std::move(content));
         router_.Reply(std::move(reply));
     }
@@ -149,11 +182,13 @@ private:
 
     void AskModules()
     {
-        for (const auto& [name, scene] : scenes_)
+        for (const auto& [name, module] : modules_)
         {
+            if (!module.scene)
+                continue;
             TagTree question;
-            DocComposer{question}("LocalEndpoint", endpoint_->Name())("RemoteEndpoint", scene.owner)("Token",
-                                                                                                     name);
+            DocComposer{question}("LocalEndpoint", endpoint_->Name())("RemoteEndpoint", module.owner)("Token",
+                                                                                                      name);
             router_.Send(std::move(question));
         }
     }
@@ -164,21 +199,11 @@ private:
         if (!name)
             log::Write(logger_, log::Severity::Warning, "Exception received ({}).",
                        comm::DescribeException(message));
-        else if (SenderOf(message) != *name)
-            Abandon(*name);
-    }
-
-    void Abandon(const std::string& name)
-    {
-        if (!scenes_.contains(name))
-            return;
-        log::Write(logger_, log::Severity::Info, "Scene abandoned (Name={}).", name);
-        if (advance_ && SenderOf(requests_.front()) == name)
+        else if (SenderOf(message) != *name && modules_.contains(*name))
         {
-            advance_.reset();
-            requests_.pop_front();
+            log::Write(logger_, log::Severity::Info, "Scene abandoned (Name={}).", *name);
+            Forget(*name);
         }
-        scenes_.erase(name);
     }
 
     const ObjectTree& objects_;
@@ -186,12 +211,11 @@ private:
     comm::Router& router_;
     std::unique_ptr<comm::Switch> endpoint_;
     boost::signals2::connection disconnection_;
-    /// By the name of the module's scene.
-    std::map<std::string, OwnedScene, std::less<>> scenes_;
-    /// The first one is being dealt with.
-    std::deque<TagTree> requests_;
-    /// What the first request has asked for.
-    std::unique_ptr<Advance> advance_;
+    /// By the names of the modules' scenes.
+    std::map<std::string, Module, std::less<>> modules_;
+    std::string lastServed_;
+    /// Of the requests of all modules.
+    std::size_t waitingNum_ = 0;
 };
 
 } // namespace

@@ -149,6 +149,26 @@ TEST_F(SimulatorTest, ForgetsTheScenesOfModulesThatAreGone)
     EXPECT_THAT(module_.errors, ::testing::IsEmpty());
 }
 
+TEST_F(SimulatorTest, LetsModulesTakeTurns)
+{
+    const Simulator simulator;
+    module_.Connect(simulator.Port());
+    module_.Start(SheetOverBox());
+    constexpr unsigned kHours = 100'000'000;
+    module_.scene->Advance(kHours);
+    Module other(log_);
+    other.Connect(simulator.Port());
+    other.Start(SheetOverBox());
+    other.Advance(5);
+    EXPECT_EQ(module_.scene->GetSteps(), 0u);
+
+    // The steps of a scene end with it.
+    module_.scene.reset();
+    module_.Start(SheetOverBox());
+    module_.Advance(5);
+    EXPECT_THAT(module_.errors, ::testing::IsEmpty());
+}
+
 namespace
 {
 
