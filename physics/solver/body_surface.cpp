@@ -16,8 +16,6 @@ namespace
 using numeric::Triangle;
 using numeric::Vector3;
 
-constexpr auto kAny = [](int) { return true; };
-
 /// Finds the vertices that are less than about a hundredth apart.
 std::vector<int> NumberPlaces(std::span<const Vector3> positions)
 {
@@ -65,6 +63,8 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
     FindCorners();
     FindParts();
     ComputeNormals();
+    for (Part& part : parts_)
+        part.tree.RefitNormals(faceNormals_);
     if (!sharpEdges_.empty())
     {
         std::vector<int> all(sharpEdges_.size());
@@ -180,7 +180,10 @@ void BodySurface::Move(std::span<const Vector3> positions)
     longestWay_ = std::sqrt(longestSquaredWay);
     ComputeNormals();
     for (Part& part : parts_)
+    {
         part.tree.Refit(triangles_, starts_);
+        part.tree.RefitNormals(faceNormals_);
+    }
     if (sharpEdgesTree_)
         sharpEdgesTree_->Refit(sharpEdges_, starts_);
 }
@@ -189,7 +192,7 @@ Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
 {
     Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
     for (const Part& part : parts_)
-        part.tree.Improve(nearest, point, triangles_, starts_, kAny);
+        part.tree.Improve(nearest, point, triangles_, starts_);
     if (nearest.triangle < 0)
         return {};
 
@@ -231,7 +234,7 @@ std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reac
     Nearest nearest = {.squaredDistance = reach * reach};
     if (numeric::geometry::IsInside(likelyTriangle, triangles_.size()))
         Try(likelyTriangle, nearest, point, triangles_, starts_);
-    parts_[part].tree.Improve(nearest, point, triangles_, starts_, kAny);
+    parts_[part].tree.Improve(nearest, point, triangles_, starts_);
     return MakeTouch(nearest, point);
 }
 
@@ -239,13 +242,11 @@ std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, co
 {
     constexpr float kReach = 2;
     Nearest nearest = {.squaredDistance = kReach * kReach};
-    parts_[part].tree.Improve(nearest, point, triangles_, starts_,
-                              [&](int triangle)
-                              {
-                                  const Lanes normal = faceNormals_[triangle];
-                                  return Dot(normal, touch.normal) < 0.5f &&
-                                         Dot(point - starts_[triangles_[triangle].x], normal) > 0;
-                              });
+    constexpr float kMostAlike = 0.5f;
+    parts_[part].tree.ImproveTurned(
+        nearest, point, touch.normal, kMostAlike, triangles_, starts_, faceNormals_,
+        [&](int triangle)
+        { return Dot(point - starts_[triangles_[triangle].x], faceNormals_[triangle]) > 0; });
     return MakeTouch(nearest, point);
 }
 
@@ -254,7 +255,7 @@ std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach) const
     if (!sharpEdgesTree_)
         return std::nullopt;
     Nearest nearest = {.squaredDistance = reach * reach};
-    sharpEdgesTree_->Improve(nearest, point, sharpEdges_, starts_, kAny);
+    sharpEdgesTree_->Improve(nearest, point, sharpEdges_, starts_);
     if (nearest.triangle < 0)
         return std::nullopt;
     const auto& [a, b, c] = sharpEdges_[nearest.triangle];

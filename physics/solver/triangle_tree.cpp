@@ -118,29 +118,53 @@ TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Tr
     Refit(triangles, positions);
 }
 
-void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions)
+template <typename Enclose>
+void TriangleTree::FitBoxes(std::vector<Box>& boxes, const Enclose& enclose)
 {
     const std::size_t leavesNum = boxes_.size() / 2;
+    boxes.resize(boxes_.size());
     ForBlocks(static_cast<int>(leavesNum), 1024,
               [&](int first, int last)
               {
                   for (std::size_t leaf = first; leaf < static_cast<std::size_t>(last); ++leaf)
                   {
-                      Box box = {Lanes{1e30f, 1e30f, 1e30f, 0}, Lanes{-1e30f, -1e30f, -1e30f, 0}};
+                      Box box = kNothing;
                       for (int member = leaves_[leaf]; member < leaves_[leaf + 1]; ++member)
-                      {
-                          const auto& [a, b, c] = triangles[members_[member]];
-                          box.low =
-                              Minimum(box.low, Minimum(positions[a], Minimum(positions[b], positions[c])));
-                          box.high =
-                              Maximum(box.high, Maximum(positions[a], Maximum(positions[b], positions[c])));
-                      }
-                      boxes_[leavesNum + leaf] = box;
+                          enclose(box, members_[member]);
+                      boxes[leavesNum + leaf] = box;
                   }
               });
     for (std::size_t node = leavesNum - 1; node > 0; --node)
-        boxes_[node] = {Minimum(boxes_[2 * node].low, boxes_[2 * node + 1].low),
-                        Maximum(boxes_[2 * node].high, boxes_[2 * node + 1].high)};
+        boxes[node] = {Minimum(boxes[2 * node].low, boxes[2 * node + 1].low),
+                       Maximum(boxes[2 * node].high, boxes[2 * node + 1].high)};
+}
+
+void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions)
+{
+    FitBoxes(boxes_,
+             [&](Box& box, int triangle)
+             {
+                 const auto& [a, b, c] = triangles[triangle];
+                 box.low = Minimum(box.low, Minimum(positions[a], Minimum(positions[b], positions[c])));
+                 box.high = Maximum(box.high, Maximum(positions[a], Maximum(positions[b], positions[c])));
+             });
+}
+
+void TriangleTree::RefitNormals(std::span<const Lanes> normals)
+{
+    FitBoxes(normalBoxes_,
+             [&](Box& box, int triangle)
+             {
+                 box.low = Minimum(box.low, normals[triangle]);
+                 box.high = Maximum(box.high, normals[triangle]);
+             });
+}
+
+void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+                           std::span<const Lanes> positions) const
+{
+    Search(
+        nearest, point, triangles, positions, [](std::size_t) { return true; }, [](int) { return true; });
 }
 
 } // namespace orvan::physics::solver

@@ -55,10 +55,19 @@ public:
     /// To be called when the positions have changed.
     void Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions);
 
-    /// Tries all triangles that may be nearer and that accept(triangle) doesn't leave out.
-    template <typename Accept>
+    /// To be called when the normals of the triangles have changed.
+    void RefitNormals(std::span<const Lanes> normals);
+
+    /// Tries all triangles that may be nearer.
     void Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                 std::span<const Lanes> positions, const Accept& accept) const;
+                 std::span<const Lanes> positions) const;
+
+    /// The same for those whose normals have a product with the direction that is below the limit, and that
+    /// accept(triangle) doesn't leave out.
+    template <typename Accept>
+    void ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
+                       std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions,
+                       std::span<const Lanes> normals, const Accept& accept) const;
 
 private:
     struct Box
@@ -67,17 +76,46 @@ private:
         Lanes high;
     };
 
+    static constexpr Box kNothing = {Lanes{1e30f, 1e30f, 1e30f, 0}, Lanes{-1e30f, -1e30f, -1e30f, 0}};
+
+    /// Calls enclose(box, member) for the members of each leaf, and puts the nodes around them.
+    template <typename Enclose>
+    void FitBoxes(std::vector<Box>& boxes, const Enclose& enclose);
+
+    /// Tries the triangles in those nodes for which enter(node) holds.
+    template <typename Enter, typename Accept>
+    void Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+                std::span<const Lanes> positions, const Enter& enter, const Accept& accept) const;
+
     std::vector<int> members_;
     /// Where the members of each leaf begin, and where those of the last one end.
     std::vector<int> leaves_;
     /// A node's halves are at twice its place and behind. The leaves fill the second half of the array, and
     /// share the members evenly.
     std::vector<Box> boxes_;
+    /// Around the normals.
+    std::vector<Box> normalBoxes_;
 };
 
 template <typename Accept>
-void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                           std::span<const Lanes> positions, const Accept& accept) const
+void TriangleTree::ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
+                                 std::span<const numeric::Triangle> triangles,
+                                 std::span<const Lanes> positions, std::span<const Lanes> normals,
+                                 const Accept& accept) const
+{
+    // On a smooth surface, most nodes have no such triangle.
+    const auto hasAny = [&](std::size_t node)
+    {
+        const Lanes least = Minimum(normalBoxes_[node].low * direction, normalBoxes_[node].high * direction);
+        return least[0] + least[1] + least[2] < limit;
+    };
+    Search(nearest, point, triangles, positions, hasAny,
+           [&](int triangle) { return Dot(normals[triangle], direction) < limit && accept(triangle); });
+}
+
+template <typename Enter, typename Accept>
+void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
+                          std::span<const Lanes> positions, const Enter& enter, const Accept& accept) const
 {
     const std::size_t leavesNum = boxes_.size() / 2;
     const auto measure = [&](std::size_t node)
@@ -98,7 +136,7 @@ void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeri
     while (size > 0)
     {
         const auto [node, squaredDistance] = stack[--size];
-        if (squaredDistance > nearest.squaredDistance * kTie)
+        if (squaredDistance > nearest.squaredDistance * kTie || !enter(node))
             continue;
         if (node >= leavesNum)
         {
