@@ -475,6 +475,9 @@ public:
             CheckRange(parameters.floor->normal);
         }
         parameters_ = parameters;
+        // It would hold all cloth, wherever that is.
+        if (parameters.floor && parameters.floor->normal == Vector3{})
+            parameters_.floor.reset();
     }
 
     const Parameters& GetParameters() const override { return parameters_; }

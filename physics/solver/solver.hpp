@@ -164,6 +164,7 @@ public:
 struct Floor
 {
     Vector3 point;
+    /// Of any length. Without one, there is no floor.
     Vector3 normal = {0, 1, 0};
 };
 

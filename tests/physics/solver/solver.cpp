@@ -137,6 +137,11 @@ TEST(Solver, KeepsClothsInTheirOrder)
     solver->Remove(lower);
     Advance(*solver, 50);
     EXPECT_NEAR(GetPosition(upper, 112).y, 0.35f, 0.05f);
+
+    parameters.floor->normal = {};
+    solver->SetParameters(parameters);
+    Advance(*solver, 50);
+    EXPECT_LT(GetPosition(upper, 112).y, -10) << "there is no floor any more";
 }
 
 TEST(Solver, FoldsPleats)
