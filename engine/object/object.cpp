@@ -315,7 +315,8 @@ UObject* NewObject(const UClass& type, UObject* outer, const FName& name, EObjec
     const bool isAllowed = !type.Has(CLASS_Abstract) || (flags & RF_ClassDefaultObject);
     if (std::exchange(isNextObjectFailing, false) || !isAllowed || !type.GetRecord().construct)
         return nullptr;
-    if (!outer && &type != &UPackage::StaticClass())
+    const bool hasOuter = outer && !outer->IsUnreachable(); // which would leave it behind
+    if (!hasOuter && &type != &UPackage::StaticClass())
         outer = &GetTransientPackage();
     const FIdentity identity{type, outer, name.IsNone() ? MakeUniqueObjectName(outer, type) : name, flags};
     beingMade = &identity;

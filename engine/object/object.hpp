@@ -140,9 +140,9 @@ inline bool IsLive(const UObject* object)
     return object && !object->IsGarbage() && !object->IsUnreachable();
 }
 
-/// Makes an object of a class. Without an outer it belongs to the transient package, without a name it gets
-/// one of its own. An asset of the same name loses it, but lives on while something uses it.
-/// Null for an abstract class, and when a test has asked for a failure.
+/// Makes an object of a class. Without an outer, or with one that is being destroyed, it belongs to the
+/// transient package; without a name it gets one of its own. An asset of the same name loses it, but lives on
+/// while something uses it. Null for an abstract class, and when a test has asked for a failure.
 UObject* NewObject(const UClass& type, UObject* outer = nullptr, const FName& name = {},
                    EObjectFlags flags = RF_NoFlags);
 

@@ -76,7 +76,7 @@ void UWorld::DrawWorlds()
 AActor* UWorld::SpawnActor(const UClass& type)
 {
     const FCollectionHold hold;
-    AActor* const actor = Cast<AActor>(NewObject(type, persistentLevel));
+    AActor* const actor = IsLive(persistentLevel) ? Cast<AActor>(NewObject(type, persistentLevel)) : nullptr;
     if (!actor)
         return nullptr;
     persistentLevel->actors.push_back(actor);

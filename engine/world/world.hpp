@@ -48,7 +48,8 @@ public:
     /// Draws the scenes of all worlds. The frame calls it.
     static void DrawWorlds();
 
-    /// Makes an actor of a class, and registers the components that come with it. Null for an abstract class.
+    /// Makes an actor of a class, and registers the components that come with it. Null for an abstract class,
+    /// and once the level has been given up.
     AActor* SpawnActor(const UClass& type);
 
     template <typename T>

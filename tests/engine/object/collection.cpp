@@ -104,6 +104,35 @@ TEST(Collection, WaitsWhileItIsHeld)
     EXPECT_FALSE(basket);
 }
 
+/// Leaves an object behind, as a script may when it is told of the end of another.
+class UTestator : public UObject
+{
+public:
+    static const UClass& StaticClass()
+    {
+        static const UClass type =
+            declare::Class<UTestator, UObject>({"/Script/Test", "testator"}, "Testator");
+        return type;
+    }
+
+    void BeginDestroy() override
+    {
+        heir = NewObject<UBasket>(this);
+        heir->AddToRoot();
+    }
+
+    inline static UObject* heir = nullptr;
+};
+
+TEST(Collection, SparesWhatIsMadeMeanwhile)
+{
+    NewObject<UTestator>();
+    CollectGarbage();
+    EXPECT_EQ(UTestator::heir->GetOuter(), &GetTransientPackage()) << "as its outer is gone";
+    UTestator::heir->RemoveFromRoot();
+    CollectGarbage();
+}
+
 TEST(Collection, GivesEachObjectItsNumberAndName)
 {
     UBasket* const first = NewObject<UBasket>();

@@ -137,6 +137,15 @@ TEST_F(Component, MayEndItsWorldInItsTick)
     EXPECT_EQ(Run(), "");
 }
 
+TEST_F(Component, NeedsALevel)
+{
+    world.persistentLevel->MarkAsGarbage();
+    EXPECT_EQ(world.SpawnActor<AActor>(), nullptr);
+    CollectGarbage();
+    EXPECT_EQ(world.SpawnActor<AActor>(), nullptr);
+    EXPECT_EQ(Run(), "");
+}
+
 TEST_F(Component, IsUnregisteredOnceWhenItIsCollected)
 {
     auto* const given = NewObject<UTestComponent>(actor);
