@@ -5,6 +5,7 @@
 #include <compare>
 #include <cstdint>
 #include <functional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -102,6 +103,9 @@ private:
 orvan::const_string ToConstString(const FString& text);
 orvan::const_string ToConstString(const FName& name);
 FString ToFString(std::string_view text);
+
+/// Reads "(X=1.000,Y=2.000)": a number for each character of `names`, in their order.
+bool ParseFields(std::string_view text, std::string_view names, std::span<float> fields);
 
 // These let the engine's text into messages and formats.
 std::string& CoerceTo(std::string& target, const FString& text);

@@ -48,24 +48,6 @@ std::vector<FParameterText> ReadParameters(std::string_view text)
 namespace detail
 {
 
-bool ParseFields(std::string_view text, std::string_view names, std::span<float> fields)
-{
-    char separator = '(';
-    for (std::size_t index = 0; index < names.size(); ++index)
-    {
-        const std::size_t end = text.find_first_of(",)", 1);
-        if (end == text.npos || text[0] != separator || text[1] != names[index] || text[2] != '=')
-            return false;
-        const auto field = orvan::rt::bits::str::TryCoerce<float>(text.substr(3, end - 3));
-        if (!field)
-            return false;
-        fields[index] = *field;
-        text.remove_prefix(end);
-        separator = ',';
-    }
-    return text == ")";
-}
-
 void InvokeScript(const UFunction& function, UObject* object, UFunction::FArguments arguments)
 {
     function.script(*object, arguments);

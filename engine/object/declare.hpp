@@ -75,9 +75,6 @@ concept ReflectedStruct = requires
     T::StaticStruct();
 };
 
-/// Reads "(X=1.000,Y=2.000)": a number for each character of `names`, in their order.
-bool ParseFields(std::string_view text, std::string_view names, std::span<float> fields);
-
 template <int N, typename T>
 bool ParseText(std::string_view text, orvan::numeric::sda::Vector<N, T>& vector)
 {
