@@ -5,12 +5,16 @@
 #include "runtime/bits/container/string/format.hpp"
 
 #include <algorithm>
+#include <ranges>
 
 using orvan::rt::bits::str::CoerceFmt;
 namespace diag = orvan::rt::diag;
 
 namespace
 {
+
+constexpr EClassFlags kInheritedFlags = CLASS_Config | CLASS_DefaultToInstanced | CLASS_EditInlineNew |
+                                        CLASS_Transient | CLASS_HasInstancedReference;
 
 /// In the order in which they were first used.
 std::vector<const UClass*>& KnownClasses()
@@ -194,16 +198,15 @@ UClass::UClass(FClassRecord record) : UObject(classOfClasses, record.name.c_str(
         functions_.emplace(function.name, &function);
     if (record_.super)
         references_.assign(record_.super->references_.begin(), record_.super->references_.end());
-    bool hasInstancedReference = record_.super && record_.super->Has(CLASS_HasInstancedReference);
+    if (record_.super)
+        record_.flags = record_.flags | (record_.super->record_.flags & kInheritedFlags);
     for (const FProperty& property : record_.properties)
     {
         if (property.type->visitReferences)
             references_.push_back(&property);
         if (property.type->kind == EValueKind::Delegate || property.Has(CPF_InstancedReference))
-            hasInstancedReference = true;
+            record_.flags = record_.flags | CLASS_HasInstancedReference;
     }
-    if (hasInstancedReference)
-        record_.flags = record_.flags | CLASS_HasInstancedReference;
     KnownClasses().push_back(this);
 }
 
@@ -255,8 +258,9 @@ UObject* UClass::GetDefaultObject() const
 
 const UClass* FindClass(const FString& path)
 {
-    const auto type = std::ranges::find(KnownClasses(), path, &UClass::GetPathName);
-    return type == KnownClasses().end() ? nullptr : *type;
+    const auto latestFirst = KnownClasses() | std::views::reverse;
+    const auto type = std::ranges::find(latestFirst, path, &UClass::GetPathName);
+    return type == latestFirst.end() ? nullptr : *type;
 }
 
 std::vector<const UClass*> GetClasses(std::string_view package)

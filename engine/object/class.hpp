@@ -245,6 +245,11 @@ constexpr EClassFlags operator|(EClassFlags left, EClassFlags right)
     return static_cast<EClassFlags>(std::uint32_t{left} | std::uint32_t{right});
 }
 
+constexpr EClassFlags operator&(EClassFlags left, EClassFlags right)
+{
+    return static_cast<EClassFlags>(std::uint32_t{left} & std::uint32_t{right});
+}
+
 /// All that makes up a class, for its constructor.
 struct FClassRecord
 {
@@ -303,8 +308,8 @@ private:
     mutable UObject* defaultObject_ = nullptr;
 };
 
-/// A class by its path, such as "/Script/Engine.Actor", or null. Native classes are known from the first use
-/// of their `StaticClass` on.
+/// A class by its path, such as "/Script/Engine.Actor", or null; the latest one, if a script has made it
+/// anew. Native classes are known from the first use of their `StaticClass` on.
 const UClass* FindClass(const FString& path);
 
 /// All classes of a package that are known.
@@ -356,13 +361,8 @@ FCallArgument MakeCallArgument(T& value)
     return argument;
 }
 
-inline FCallArgument MakeCallArgument(const char* const& text)
-{
-    return {const_cast<char*>(text), typeid(const char*), true, nullptr, true};
-}
-
-template <std::size_t Size>
-FCallArgument MakeCallArgument(const char (&text)[Size])
+/// Literals and variables alike.
+inline FCallArgument MakeCallArgument(const char* text)
 {
     return {const_cast<char*>(text), typeid(const char*), true, nullptr, true};
 }

@@ -166,7 +166,6 @@ const UClass& USceneComponent::StaticClass()
 {
     static const UClass type =
         declare::Class<USceneComponent, UActorComponent>(kHeader, "SceneComponent")
-            .Flags(CLASS_Config | CLASS_DefaultToInstanced)
             .Property("AttachParent", &USceneComponent::attachParent_, CPF_InstancedReference | CPF_Private)
             .Property("AttachChildren", &USceneComponent::attachChildren, CPF_InstancedReference);
     return type;

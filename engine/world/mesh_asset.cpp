@@ -6,7 +6,6 @@ namespace
 {
 
 constexpr FHeader kHeader = {"/Script/Engine", "world/mesh_asset"};
-constexpr EClassFlags kComponentFlags = CLASS_Config | CLASS_DefaultToInstanced;
 
 } // namespace
 
@@ -20,7 +19,6 @@ const UClass& UStaticMeshComponent::StaticClass()
 {
     static const UClass type =
         declare::Class<UStaticMeshComponent, UMeshComponent>(kHeader, "StaticMeshComponent")
-            .Flags(kComponentFlags)
             .Property("StaticMesh", &UStaticMeshComponent::staticMesh_, CPF_Edit | CPF_Private);
     return type;
 }
@@ -35,7 +33,7 @@ const UClass& USkeletalMeshComponent::StaticClass()
 {
     static const UClass type =
         declare::Class<USkeletalMeshComponent, UMeshComponent>(kHeader, "SkeletalMeshComponent")
-            .Flags(kComponentFlags | CLASS_EditInlineNew)
+            .Flags(CLASS_EditInlineNew)
             .Property("SkeletalMesh", &USkeletalMeshComponent::skeletalMesh, CPF_Edit)
             .Property("LeaderPoseComponent", &USkeletalMeshComponent::leaderPoseComponent);
     return type;

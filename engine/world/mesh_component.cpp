@@ -59,7 +59,7 @@ const UClass& UPrimitiveComponent::StaticClass()
 {
     static const UClass type =
         declare::Class<UPrimitiveComponent, USceneComponent>(kHeader, "PrimitiveComponent")
-            .Flags(CLASS_Abstract | CLASS_Config | CLASS_DefaultToInstanced)
+            .Flags(CLASS_Abstract)
             .Property("BoundsScale", &UPrimitiveComponent::boundsScale, CPF_Edit);
     return type;
 }
@@ -143,7 +143,7 @@ const UClass& UMeshComponent::StaticClass()
 {
     static const UClass type =
         declare::Class<UMeshComponent, UPrimitiveComponent>(kHeader, "MeshComponent")
-            .Flags(CLASS_Abstract | CLASS_Config | CLASS_DefaultToInstanced)
+            .Flags(CLASS_Abstract)
             .Property("OverrideMaterials", &UMeshComponent::overrideMaterials, CPF_Edit);
     return type;
 }

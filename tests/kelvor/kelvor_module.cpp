@@ -11,6 +11,8 @@ TEST(KelvorModule, TellsTheFunctionLibraryThatTheEngineIsThere)
     for (const UClass* const type : GetClasses("/Script/Kelvor"))
         names.emplace_back(ToConstString(type->GetFName()));
     EXPECT_THAT(names, testing::IsSupersetOf({"KelvorTarsk", "KelvorFilesystemService"}));
+    EXPECT_TRUE(FindClass("/Script/Kelvor.KelvorMeshComponent")->Has(CLASS_DefaultToInstanced))
+        << "as all components";
 
     module->StartupModule();
     FCoreDelegates::OnPostEngineInit.Broadcast(); // without the library

@@ -27,7 +27,6 @@ declare::FClassDeclaration DeclareComponent(const char* name, FMetadata metadata
     metadata.emplace("BlueprintSpawnableComponent", "");
     declare::FClassDeclaration begun = declare::Class<Component, Base>(kHeader, name, kCategory);
     return std::move(begun)
-        .Flags(CLASS_Config | CLASS_DefaultToInstanced)
         .Metadata(std::move(metadata))
         .Event<void()>("HandleOnRegister")
         .Event<void(float)>("HandleOnTick", "seconds")
@@ -52,7 +51,6 @@ const UClass& AKelvorActor::StaticClass()
 {
     static const UClass type =
         declare::Class<AKelvorActor, AActor>(kHeader, "KelvorActor", kCategory)
-            .Flags(CLASS_Config)
             .Metadata(MakeMetadata("Utility Common"))
             .Property("tickInEditor", &AKelvorActor::tickInEditor, CPF_Edit | CPF_BlueprintVisible);
     return type;
@@ -138,10 +136,8 @@ const UClass& UKelvorSceneComponent::StaticClass()
 
 const UClass& UKelvorSkeletalMeshComponent::StaticClass()
 {
-    static const UClass type =
-        DeclareSceneComponent<UKelvorSkeletalMeshComponent, USkeletalMeshComponent>(
-            "KelvorSkeletalMeshComponent",
-            MakeMetadata("Rendering Common", "Object Mesh|SkeletalAsset Object Mobility Trigger"))
-            .Flags(CLASS_EditInlineNew);
+    static const UClass type = DeclareSceneComponent<UKelvorSkeletalMeshComponent, USkeletalMeshComponent>(
+        "KelvorSkeletalMeshComponent",
+        MakeMetadata("Rendering Common", "Object Mesh|SkeletalAsset Object Mobility Trigger"));
     return type;
 }

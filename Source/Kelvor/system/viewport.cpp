@@ -12,8 +12,7 @@ const FHeader kHeader = {"/Script/Kelvor", "system/fundamental_260419"};
 const UClass& UKelvorViewportClient::StaticClass()
 {
     static const UClass type =
-        declare::Class<UKelvorViewportClient, UGameViewportClient>(kHeader, "KelvorViewportClient")
-            .Flags(CLASS_Config | CLASS_Transient);
+        declare::Class<UKelvorViewportClient, UGameViewportClient>(kHeader, "KelvorViewportClient");
     return type;
 }
 

@@ -122,7 +122,9 @@ TEST(Script, CallsFunctionsByName)
 
     EXPECT_EQ(CallFunction<FString>(garden, "Name"), "orchard") << "a virtual function";
     EXPECT_EQ(CallFunction<FString>(UGarden::StaticClass(), "Country"), "Land of Latin");
-    EXPECT_EQ(CallFunction<FString>(UGarden::StaticClass(), "Country", "Greek"), "Land of Greek");
+    for (const char* language : {"Greek", "Latin"})
+        EXPECT_EQ(CallFunction<FString>(UGarden::StaticClass(), "Country", language),
+                  FString("Land of ") + language);
     GetProperty<UGarden*>(*garden, "next") = garden;
     EXPECT_EQ(garden->next, garden);
 }
@@ -174,6 +176,8 @@ TEST(Script, DerivesClassesThatImplementEvents)
     EXPECT_EQ(rain, 2);
     EXPECT_TRUE(garden->IsA(UGarden::StaticClass()));
     EXPECT_EQ(FindObject("/Game/Wet.Default__WetGarden_C"), wetGarden.GetDefaultObject());
+    const UClass& changed = FScriptClass("/Game/Wet.WetGarden_C", UGarden::StaticClass()).Make();
+    EXPECT_EQ(FindObject("/Game/Wet.Default__WetGarden_C"), changed.GetDefaultObject());
 }
 
 TEST(Script, BroadcastsToBoundFunctions)
