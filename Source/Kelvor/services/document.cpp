@@ -1,5 +1,6 @@
 #include "Source/Kelvor/services/document.hpp"
 
+#include "Source/Kelvor/system/encoding.hpp"
 #include "engine/object/declare.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
@@ -7,6 +8,8 @@
 
 using orvan::const_string;
 using orvan::TagTree;
+using orvan::kelvor::AsBytes;
+using orvan::kelvor::AsText;
 using orvan::kelvor::MakeDocument;
 using orvan::kelvor::Try;
 using orvan::rt::bits::fs::CoercePath;
@@ -27,16 +30,6 @@ orvan::Combiner ToCombiner(EKelvorDocumentCombiner combiner)
     if (combiner > EKelvorDocumentCombiner::replaceExistingRecursive)
         ORVAN_RAISE(diag::ArgumentError, "combiner is invalid");
     return static_cast<orvan::Combiner>(combiner);
-}
-
-std::string_view AsText(const TArray<std::uint8_t>& bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
-TArray<std::uint8_t> AsBytes(std::string_view text)
-{
-    return {text.begin(), text.end()};
 }
 
 } // namespace
@@ -366,6 +359,8 @@ void UKelvorDocumentReference::FetchString(FString& value, bool& succeeded, FStr
 void UKelvorDocumentReference::GetChild(FString& tag, UKelvorDocumentReference*& body,
                                         std::int32_t index) const
 {
+    tag = {};
+    body = nullptr;
     TagTree& node = Dereference();
     orvan::rt::bits::CheckIndex(static_cast<std::size_t>(index), node.Size());
     auto& child = *node.FindNth(index);

@@ -2,6 +2,7 @@
 
 #include "Source/Kelvor/services/known_folder.hpp"
 #include "Source/Kelvor/system/digest.hpp"
+#include "Source/Kelvor/system/encoding.hpp"
 #include "engine/core/directory_watcher.hpp"
 #include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
@@ -18,6 +19,7 @@
 #include <filesystem>
 #include <limits>
 
+using orvan::kelvor::AsText;
 using orvan::kelvor::FileDialog;
 using orvan::kelvor::FileDialogAnswer;
 using orvan::kelvor::Try;
@@ -45,11 +47,6 @@ FString ToText(const fs::path& path)
 fs::path ToBase(const FString& text)
 {
     return text.IsEmpty() ? fs::current_path() : ToPath(text);
-}
-
-std::string_view AsText(const TArray<std::uint8_t>& bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
 }
 
 FDateTime GetLastWriteTime(const fs::path& path)
@@ -493,8 +490,7 @@ void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>&
                  [&]
                  {
                      const auto file = bits::fs::CreateFileMapping(ToPath(path));
-                     const std::string_view bytes = file->GetView();
-                     return TArray<std::uint8_t>(bytes.begin(), bytes.end());
+                     return orvan::kelvor::AsBytes(file->GetView());
                  });
 }
 
@@ -662,16 +658,17 @@ FString UKelvorFilesystemService::UniquePath(FString model) const
 }
 
 UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, bool directories, bool subtree,
-                                                          UObject* outer)
+                                                          UObject* outer) const
 {
     return Try(
         this,
         "class UKelvorFilesystemWatcher *__cdecl UKelvorFilesystemService::Watch(const class FString "
-        "&,bool,bool,class UObject *)",
+        "&,bool,bool,class UObject *) const",
         [&]
         {
             UKelvorTarsk& tarsk = GetTarsk();
-            auto* const watcher = orvan::kelvor::MakeObject<UKelvorFilesystemWatcher>(outer ? outer : this);
+            UObject* const home = outer ? outer : const_cast<UKelvorFilesystemService*>(this);
+            auto* const watcher = orvan::kelvor::MakeObject<UKelvorFilesystemWatcher>(home);
             watcher->Start(tarsk, directoryWatcher_, path, directories, subtree);
             Log("Filesystem Watcher created (Path={}, Directories={}, Subtree={}).", path, directories,
                 subtree);

@@ -108,7 +108,8 @@ public:
     static FString Stem(const FString& path);
     FString TempDirectoryPath() const;
     FString UniquePath(FString model) const;
-    UKelvorFilesystemWatcher* Watch(const FString& path, bool directories, bool subtree, UObject* outer);
+    UKelvorFilesystemWatcher* Watch(const FString& path, bool directories, bool subtree,
+                                    UObject* outer) const;
     FString WeaklyCanonical(const FString& path) const;
     void Write(EKelvorResult& result, const FString& path, const TArray<std::uint8_t>& source,
                bool append) const;

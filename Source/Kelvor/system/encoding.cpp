@@ -16,11 +16,6 @@ namespace
 
 using Bytes = TArray<std::uint8_t>;
 
-std::string_view View(const Bytes& bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
-
 Bytes ToUnits(std::u16string_view text)
 {
     Bytes bytes;
@@ -127,10 +122,7 @@ std::optional<Bytes> ReadBytes(const FString& text, EKelvorEncoding encoding)
     case EKelvorEncoding::raw:
         return ToUnits(text);
     case EKelvorEncoding::utf8:
-    {
-        const const_string characters = ToConstString(text);
-        return Bytes(characters.begin(), characters.end());
-    }
+        return AsBytes(ToConstString(text));
     case EKelvorEncoding::hex:
         return ReadNumbers(text, kHexadecimal);
     case EKelvorEncoding::dec:
@@ -148,13 +140,13 @@ std::optional<FString> WriteBytes(const Bytes& bytes, EKelvorEncoding encoding)
     case EKelvorEncoding::raw:
         return FromUnits(bytes);
     case EKelvorEncoding::utf8:
-        return ToFString(View(bytes));
+        return ToFString(AsText(bytes));
     case EKelvorEncoding::hex:
         return WriteNumbers(bytes, kHexadecimal);
     case EKelvorEncoding::dec:
         return WriteNumbers(bytes, kDecimal);
     case EKelvorEncoding::base64:
-        return ToFString(ttree::EncodeBase64(View(bytes)));
+        return ToFString(ttree::EncodeBase64(AsText(bytes)));
     }
     return std::nullopt;
 }

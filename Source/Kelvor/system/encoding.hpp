@@ -25,6 +25,17 @@ const UEnum& StaticEnum(EKelvorEncoding);
 namespace orvan::kelvor
 {
 
+/// Bytes as scripts hold them, in the form that the runtime takes.
+inline std::string_view AsText(const TArray<std::uint8_t>& bytes)
+{
+    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
+}
+
+inline TArray<std::uint8_t> AsBytes(std::string_view text)
+{
+    return {text.begin(), text.end()};
+}
+
 /// The bytes that a text stands for. False, with no bytes, when it isn't written so.
 bool Encode(TArray<std::uint8_t>& target, const FString& source, EKelvorEncoding encoding);
 

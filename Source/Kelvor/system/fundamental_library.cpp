@@ -141,9 +141,7 @@ bool UKelvorFundamentalLibrary::Hash(TArray<std::uint8_t>& digest, const TArray<
 {
     const bool isOffered =
         hashFunction == EKelvorHashFunction::crc32 || hashFunction == EKelvorHashFunction::sha1;
-    const auto takeBytes = [&](const auto& take) {
-        take({reinterpret_cast<const char*>(source.data()), source.size()});
-    };
+    const auto takeBytes = [&](const auto& take) { take(orvan::kelvor::AsText(source)); };
     digest = isOffered ? orvan::kelvor::MakeDigest(hashFunction, takeBytes) : TArray<std::uint8_t>();
     return isOffered;
 }
@@ -179,6 +177,8 @@ UWorld* UKelvorFundamentalLibrary::GetGameWorld()
 void UKelvorFundamentalLibrary::GenericMove(FArrayReference target, std::int32_t fromIndex,
                                             std::int32_t toIndex)
 {
+    if (!target.array)
+        return;
     const FValueType& type = *target.property->type;
     const std::int32_t length = type.length(target.array);
     const auto exists = [&](std::int32_t index) { return index >= 0 && index < length; };

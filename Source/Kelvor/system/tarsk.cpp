@@ -1,5 +1,6 @@
 #include "Source/Kelvor/system/tarsk.hpp"
 
+#include "Source/Kelvor/system/encoding.hpp"
 #include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/object/package.hpp"
@@ -19,6 +20,8 @@
 using orvan::const_string;
 using orvan::ObjectTree;
 using orvan::TagTree;
+using orvan::kelvor::AsBytes;
+using orvan::kelvor::AsText;
 using orvan::kelvor::Try;
 using orvan::rt::bits::fs::CoercePath;
 using orvan::rt::bits::str::CoerceFmt;
@@ -144,10 +147,9 @@ void UKelvorTarsk::MakeBootstrapConfiguration(TArray<std::uint8_t>& bootstrapCon
 {
     Try("void __cdecl UKelvorTarsk::MakeBootstrapConfiguration(class TArray<unsigned char,class "
         "TSizedDefaultAllocator<32> > &,const class FString &,const class FString &)",
-        [&]
-        {
-            const std::string bytes = MakeBootstrap(ToConstString(logFilePath), ToConstString(cfgFilePath));
-            bootstrapConfiguration.assign(bytes.begin(), bytes.end());
+        [&] {
+            bootstrapConfiguration =
+                AsBytes(MakeBootstrap(ToConstString(logFilePath), ToConstString(cfgFilePath)));
         });
 }
 
@@ -164,10 +166,9 @@ void UKelvorTarsk::MakeDefaultBootstrapConfiguration(TArray<std::uint8_t>& boots
                 ChooseFolder("%ORVAN_KELVOR_PATH%/Tarsk/cfg", "%ORVAN_KELVOR_ZET_PATH%/Tarsk/cfg");
             const std::string logs =
                 ChooseFolder("%ORVAN_KELVOR_PATH%/Tarsk/log", ToConstString(FPaths::projectLogDir));
-            const std::string bytes =
-                MakeBootstrap(logs + '/' + name + (resolveCollisions ? "-{}" : "") + ".log",
-                              configurations + '/' + name + ".tyn");
-            bootstrapConfiguration.assign(bytes.begin(), bytes.end());
+            bootstrapConfiguration =
+                AsBytes(MakeBootstrap(logs + '/' + name + (resolveCollisions ? "-{}" : "") + ".log",
+                                      configurations + '/' + name + ".tyn"));
         });
 }
 
@@ -181,9 +182,7 @@ void UKelvorTarsk::Setup(EKelvorResult& result, const TArray<std::uint8_t>& boot
             if (GetRoot())
                 ORVAN_RAISE(diag::LogicError, "root object is already initialized");
             SetEnvironment();
-            const std::string_view bytes(reinterpret_cast<const char*>(bootstrapConfiguration.data()),
-                                         bootstrapConfiguration.size());
-            Adopt(orvan::rt::CreateRootFramework(bytes), "Kelvor.System");
+            Adopt(orvan::rt::CreateRootFramework(AsText(bootstrapConfiguration)), "Kelvor.System");
             AddToRoot();
             rootTarsk = this;
         });

@@ -102,6 +102,7 @@ TEST_F(DocumentTest, FindsNodes)
     EXPECT_EQ(TextOf(body), "b=2");
     CallFunction(document, "GetExec", result, tag, body, -1);
     EXPECT_EQ(result, EKelvorResult::failed);
+    EXPECT_TRUE(tag.IsEmpty() && !body) << "not the last child once more";
     EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range.|");
 }
 
