@@ -40,6 +40,9 @@ public:
         }
         hasWork_.notify_one();
         thread_.join();
+        // What ends even later with the program does the rest by itself.
+        isThreaded = false;
+        hasQueue = false;
     }
 
     void Push(FRenderCommand& command, FRenderCommand::FBody body)

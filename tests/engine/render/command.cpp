@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <iostream>
 #include <string>
 #include <thread>
 
@@ -83,6 +85,28 @@ TEST_F(RenderThread, RunsAtOnceWithoutAThread)
     FStat::EndFrame();
     EXPECT_GE(write.GetStatistic().GetLastFrame(), 10000);
     EXPECT_EQ(write.GetStatistic().GetGroup().name, std::string("Render Thread Commands"));
+}
+
+TEST(RenderThreadDeathTest, LetsOthersEndAfterIt)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+
+    struct FLate
+    {
+        ~FLate()
+        {
+            write.Enqueue([](FRHICommandList&) { std::cerr << "drawn"; });
+            CollectGarbage();
+        }
+    };
+
+    const auto end = []
+    {
+        static FLate late;
+        write.Enqueue([](FRHICommandList&) {}); // starts the thread
+        std::exit(0);
+    };
+    EXPECT_EXIT(end(), testing::ExitedWithCode(0), "drawn");
 }
 
 } // namespace
