@@ -528,7 +528,7 @@ bool UKelvorFilesystemService::Rename(const FString& from, const FString& to) co
         [&]
         {
             GetTarsk();
-            fs::rename(ToPath(from), ToPath(to));
+            bits::fs::Move(ToPath(from), ToPath(to));
             return true;
         },
         false);

@@ -168,6 +168,23 @@ TEST_F(Filesystem, CopiesFolders)
     EXPECT_FALSE(CallFunction<bool>(service, "Exists", At("from")));
 }
 
+TEST_F(Filesystem, MovesFilesBetweenFileSystems)
+{
+    const fs::path elsewhere = fs::path("/dev/shm") / fs::unique_path("kelvor-test-%%%%%%%%");
+    boost::system::error_code error;
+    fs::copy_file(project.folder.Write("old", "old"), elsewhere, error);
+    fs::rename(elsewhere, project.folder / "probe", error);
+    if (error != boost::system::errc::cross_device_link)
+        GTEST_SKIP() << "there is only one file system";
+    fs::permissions(elsewhere, fs::owner_read | fs::owner_write);
+
+    EXPECT_TRUE(CallFunction<bool>(service, "Rename", ToFString(elsewhere.string()), At("new")))
+        << project.messages;
+    EXPECT_FALSE(fs::exists(elsewhere));
+    EXPECT_EQ(project.folder.Read("new"), "old");
+    EXPECT_EQ(fs::status(project.folder / "new").permissions(), fs::owner_read | fs::owner_write);
+}
+
 TEST_F(Filesystem, KeepsWholeFilesOnAFullDisk)
 {
     const std::string large(1 << 20, 'x');

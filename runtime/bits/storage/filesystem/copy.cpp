@@ -29,6 +29,20 @@ void RequireRegularFile(const bfs::path& path)
                                                                           : EINVAL));
 }
 
+/// Shows the copy under its name once it is complete.
+void CopyAtOnce(const bfs::path& from, const bfs::path& to, bfs::copy_options options)
+{
+    const bfs::path temporary = to.parent_path() / bfs::unique_path(".%%%%%%%%%%%%%%%%.tmp");
+    const os::ScopedChange cleanup(
+        [&]
+        {
+            boost::system::error_code ignored;
+            bfs::remove(temporary, ignored);
+        });
+    bfs::copy_file(from, temporary, options);
+    bfs::rename(temporary, to);
+}
+
 void CopyFile(const bfs::path& from, const bfs::path& to)
 {
     RequireRegularFile(from);
@@ -40,15 +54,7 @@ void CopyFile(const bfs::path& from, const bfs::path& to)
         return;
     }
     // Not by the writer: for the many new files of a folder it isn't worth waiting for the disk.
-    const bfs::path temporary = to.parent_path() / bfs::unique_path(".%%%%%%%%%%%%%%%%.tmp");
-    const os::ScopedChange cleanup(
-        [&]
-        {
-            boost::system::error_code ignored;
-            bfs::remove(temporary, ignored);
-        });
-    bfs::copy_file(from, temporary);
-    bfs::rename(temporary, to);
+    CopyAtOnce(from, to, bfs::copy_options::none);
 }
 
 void CopyFolder(const bfs::path& from, const bfs::path& to)
@@ -93,6 +99,22 @@ void Copy(const bfs::path& from, const bfs::path& to)
         CopyFolder(from, to);
     else
         CopyFile(from, bfs::is_directory(to) ? to / from.filename() : to);
+}
+
+void Move(const bfs::path& from, const bfs::path& to)
+{
+    try
+    {
+        bfs::rename(from, to);
+    }
+    catch (const bfs::filesystem_error& error)
+    {
+        const bool isElsewhere = error.code() == boost::system::errc::cross_device_link;
+        if (!isElsewhere || bfs::symlink_status(from).type() != bfs::regular_file)
+            throw;
+        CopyAtOnce(from, to, bfs::copy_options::synchronize); // before the only other copy goes
+        bfs::remove(from);
+    }
 }
 
 } // namespace orvan::rt::bits::fs

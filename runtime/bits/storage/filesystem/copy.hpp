@@ -19,4 +19,8 @@ void ReadBlocks(const boost::filesystem::path& path, const std::function<void(st
 /// boost::filesystem::filesystem_error at the first thing that can't be copied.
 void Copy(const boost::filesystem::path& from, const boost::filesystem::path& to);
 
+/// Gives a file or a folder another path. A file, unlike a folder, may also move to another file system, as
+/// from the system's temporary folder. Raises a boost::filesystem::filesystem_error.
+void Move(const boost::filesystem::path& from, const boost::filesystem::path& to);
+
 } // namespace orvan::rt::bits::fs
