@@ -8,8 +8,8 @@
 ///         .Function("OnChanged", [&](UObject&, const FString& text) { seen = text; })
 ///         .Make();
 ///
-/// A function that has the name of an inherited event is that event's body. The class lives as long as the
-/// process.
+/// A function that has the name of an inherited event is that event's body, and must take the same. The class
+/// lives as long as the process.
 class FScriptClass
 {
 public:

@@ -171,6 +171,10 @@ TEST(Script, DerivesClassesThatImplementEvents)
     CallEvent(*NewObject<UGarden>(), "HandleOnRain", 1.f);
     EXPECT_EQ(rain, 0) << "nobody implements it there";
 
+    EXPECT_THROW(FScriptClass("/Game/Odd.Odd_C", UGarden::StaticClass())
+                     .Function("HandleOnRain", [](UObject&, double) {}),
+                 orvan::rt::diag::LogicError);
+
     UObject* const garden = NewObject(wetGarden);
     CallEvent(*garden, "HandleOnRain", 2.f);
     EXPECT_EQ(rain, 2);
