@@ -13,8 +13,7 @@
 //
 //     auto* const service = NewObject<UService>(outer); // alive until the next collection, unless
 //     service->AddToRoot();                             // it is rooted,
-//     living->service = service;                        // or a reflected member of a living object refers to
-//     it
+//     living->service = service;                        // or a living object's member refers to it
 //
 // An object is destroyed by a collection only, and collections never run while a call, a broadcast or a tick
 // is under way: whatever a handler does, the object that called it is still there. Everything here runs on
