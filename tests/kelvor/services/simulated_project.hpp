@@ -57,16 +57,19 @@ public:
     }
 
     UWorld& world = UWorld::CreateWorld(EWorldType::Editor);
+    /// Whether the simulating side gets its time.
+    bool isServed = true;
     UKelvorSimulationService* service = NewObject<UKelvorSimulationService>();
 
 private:
-    static void ServeFrom(rt::exec::Proactor& proactor, rt::Peer& server)
+    void ServeFrom(rt::exec::Proactor& proactor, rt::Peer& server)
     {
         proactor.Schedule(std::chrono::microseconds(20),
-                          [&proactor, &server]
+                          [this, &proactor, &server]
                           {
                               ServeFrom(proactor, server);
-                              server.Poll();
+                              if (isServed)
+                                  server.Poll();
                           });
     }
 };

@@ -230,10 +230,11 @@ INSTANTIATE_TEST_SUITE_P(Moments, ReleasedSimulationTest,
 TEST_F(SimulationTest, IsStartedAnewWhileItWaits)
 {
     auto& proactor = Fetch<rt::exec::Proactor>(project.tarsk->GetFramework()->Objects());
-    proactor.Poll(rt::exec::PollMode::NonBlocking); // puts what follows before the other process's turn
+    project.isServed = false;
     proactor.Schedule(std::chrono::nanoseconds(0),
                       [this]
                       {
+                          project.isServed = true;
                           EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
                           EXPECT_EQ(project.Call("Start"), EKelvorResult::then);
                       });
