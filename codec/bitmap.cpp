@@ -257,11 +257,16 @@ bool ReadIco(std::string_view file, bool withPixels, const FrameHandler& handle)
 {
     const ByteReader reader{file};
     const std::uint32_t count = reader.Get16(4);
+    const auto handlePicture = [&](Frame&& frame)
+    {
+        frame.metadata.reset(); // an icon has none, whatever it consists of
+        handle(std::move(frame));
+    };
     for (std::uint32_t i = 0; i < count; ++i)
     {
         const std::uint64_t entry = 6 + std::uint64_t{i} * 16;
         const std::string_view picture = reader.GetBytes(reader.Get32(entry + 12), reader.Get32(entry + 8));
-        const bool isRead = picture.starts_with("\x89PNG") ? ReadPng(picture, withPixels, handle)
+        const bool isRead = picture.starts_with("\x89PNG") ? ReadPng(picture, withPixels, handlePicture)
                                                            : ReadBitmap(picture, 0, true, withPixels, handle);
         if (!isRead && i == 0)
             return false;
@@ -269,6 +274,74 @@ bool ReadIco(std::string_view file, bool withPixels, const FrameHandler& handle)
             RaiseUnreadablePixels("unreadable picture in an icon");
     }
     return count > 0;
+}
+
+std::string WriteBmp(std::span<Image> frames, const MetadataItem&)
+{
+    constexpr std::uint32_t kFileHeaderSize = 14, kColorCount = 256, kPixelsPerMetre = 3780; // 96 dpi
+    const Image& image = frames.front();
+    const bool isGray = image.format == PixelFormat::Gray8;
+    const std::uint32_t headerSize = isGray ? 40 : 108; // the longer one knows of transparency
+    const std::uint32_t pixelOffset = kFileHeaderSize + headerSize + (isGray ? kColorCount * 4 : 0);
+    const std::size_t rowSize = image.pixels.size() / static_cast<std::size_t>(image.height);
+    const std::size_t paddedRowSize = (rowSize + 3) / 4 * 4;
+    const auto imageSize = static_cast<std::uint32_t>(paddedRowSize * static_cast<std::size_t>(image.height));
+
+    std::string file = "BM";
+    file.reserve(pixelOffset + imageSize);
+    Append(file, pixelOffset + imageSize, 4);
+    Append(file, 0, 4);
+    Append(file, pixelOffset, 4);
+
+    Append(file, headerSize, 4);
+    Append(file, static_cast<std::uint32_t>(image.width), 4);
+    Append(file, static_cast<std::uint32_t>(image.height), 4);
+    Append(file, 1, 2); // plane
+    Append(file, isGray ? 8 : 32, 2);
+    Append(file, static_cast<std::uint32_t>(isGray ? Compression::None : Compression::Masks), 4);
+    Append(file, imageSize, 4);
+    Append(file, kPixelsPerMetre, 4);
+    Append(file, kPixelsPerMetre, 4);
+    file.append(8, '\0'); // all colours of the palette are used
+    if (isGray)
+        for (std::uint32_t i = 0; i < kColorCount; ++i)
+            Append(file, i * 0x10101, 4);
+    else
+    {
+        for (const std::uint32_t mask : {0xff0000u, 0xff00u, 0xffu, 0xff000000u})
+            Append(file, mask, 4);
+        Append(file, 0x73524742, 4); // sRGB
+        file.append(pixelOffset - file.size(), '\0');
+    }
+
+    for (const std::uint8_t* row = image.pixels.end(); row != image.pixels.begin();)
+    {
+        row -= rowSize;
+        file.append(reinterpret_cast<const char*>(row), rowSize).append(paddedRowSize - rowSize, '\0');
+    }
+    return file;
+}
+
+std::string WriteIco(std::span<Image> frames, const MetadataItem&)
+{
+    std::string file, pictures;
+    Append(file, 0, 2);
+    Append(file, 1, 2); // icons, not cursors
+    Append(file, static_cast<std::uint32_t>(frames.size()), 2);
+    const std::size_t listSize = file.size() + frames.size() * 16;
+    for (Image& frame : frames)
+    {
+        const std::string picture = WritePng({&frame, 1}, {});
+        Append(file, static_cast<std::uint32_t>(frame.width), 1); // 0 is 256
+        Append(file, static_cast<std::uint32_t>(frame.height), 1);
+        Append(file, 0, 2); // no palette
+        Append(file, 1, 2); // plane
+        Append(file, 32, 2);
+        Append(file, static_cast<std::uint32_t>(picture.size()), 4);
+        Append(file, static_cast<std::uint32_t>(listSize + pictures.size()), 4);
+        pictures += picture;
+    }
+    return file + pictures;
 }
 
 } // namespace orvan::codec

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
+#include <string>
 #include <string_view>
 
 namespace orvan::codec
@@ -35,5 +37,25 @@ struct ByteReader
         return offset < bytes.size() ? bytes.substr(offset, size) : std::string_view();
     }
 };
+
+/// Appends a number, its low byte first.
+inline void Append(std::string& bytes, std::uint32_t value, int size)
+{
+    for (int i = 0; i < size; ++i)
+        bytes += static_cast<char>(value >> (i * 8) & 0xff);
+}
+
+/// Appends bytes for a library in C, which can't take an exception. False without enough memory.
+inline bool Append(std::string& bytes, const void* added, std::size_t size) noexcept
+try
+{
+    bytes.append(static_cast<const char*>(added), size);
+    return true;
+}
+
+catch (const std::exception&)
+{
+    return false;
+}
 
 } // namespace orvan::codec

@@ -1,4 +1,6 @@
+#include "codec/bytes.hpp"
 #include "codec/formats.hpp"
+#include "codec/palette.hpp"
 
 #include <algorithm>
 #include <cstring>
@@ -15,6 +17,16 @@ namespace
 struct GifCloser
 {
     void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
+};
+
+struct GifFinisher
+{
+    void operator()(GifFileType* gif) const { EGifCloseFile(gif, nullptr); }
+};
+
+struct ColorMapDeleter
+{
+    void operator()(ColorMapObject* colors) const { GifFreeMapObject(colors); }
 };
 
 void Check(int status, const GifFileType& gif)
@@ -74,6 +86,39 @@ void SkipPixels(GifFileType& gif)
         Check(DGifGetCodeNext(&gif, &block), gif);
 }
 
+void CheckWritten(int status, const GifFileType& gif)
+{
+    if (status != GIF_OK)
+    {
+        const char* const reason = GifErrorString(gif.Error);
+        RaiseUnwritable("IWICBitmapFrameEncode::WritePixels", reason ? reason : "");
+    }
+}
+
+void WriteFrame(GifFileType& gif, const Image& image)
+{
+    IndexedImage indexed = MakeIndexed(image);
+    constexpr int kColorCount = 256;
+    const std::unique_ptr<ColorMapObject, ColorMapDeleter> colors(GifMakeMapObject(kColorCount, nullptr));
+    if (!colors)
+        throw std::bad_alloc();
+    std::ranges::transform(indexed.colors, colors->Colors,
+                           [](const IndexedImage::Color& color) {
+                               return GifColorType{color.red, color.green, color.blue};
+                           });
+
+    // Each frame is a whole picture, so none may show through the next one.
+    GraphicsControlBlock control{DISPOSE_BACKGROUND, false, 0, NO_TRANSPARENT_COLOR};
+    if (indexed.transparentIndex)
+        control.TransparentColor = *indexed.transparentIndex;
+    GifByteType extension[4];
+    EGifGCBToExtension(&control, extension);
+    CheckWritten(EGifPutExtension(&gif, GRAPHICS_EXT_FUNC_CODE, sizeof extension, extension), gif);
+    CheckWritten(EGifPutImageDesc(&gif, 0, 0, image.width, image.height, false, colors.get()), gif);
+    for (std::size_t i = 0; i < indexed.pixels.size(); i += static_cast<std::size_t>(image.width))
+        CheckWritten(EGifPutLine(&gif, indexed.pixels.data() + i, image.width), gif);
+}
+
 } // namespace
 
 bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
@@ -123,6 +168,32 @@ bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
         transparentIndex = NO_TRANSPARENT_COLOR;
         handle(std::move(frame));
     }
+}
+
+std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
+{
+    if (!item.query.empty())
+        RaiseUnknownItem(item);
+    std::string file;
+    const auto write = [](GifFileType* gif, const GifByteType* bytes, int size)
+    {
+        const auto count = static_cast<std::size_t>(size);
+        return Append(*static_cast<std::string*>(gif->UserData), bytes, count) ? size : 0;
+    };
+    std::unique_ptr<GifFileType, GifFinisher> gif(EGifOpen(&file, write, nullptr));
+    if (!gif)
+        throw std::bad_alloc();
+    EGifSetGifVersion(gif.get(), true);
+    constexpr int kColorBits = 8;
+    const std::int32_t width = std::ranges::max(frames, {}, &Image::width).width;
+    const std::int32_t height = std::ranges::max(frames, {}, &Image::height).height;
+    CheckWritten(EGifPutScreenDesc(gif.get(), width, height, kColorBits, 0, nullptr), *gif);
+    for (const Image& frame : frames)
+        WriteFrame(*gif, frame);
+    int error = 0;
+    if (EGifCloseFile(gif.release(), &error) != GIF_OK)
+        RaiseUnwritable("system call failed", "the file could not be finished");
+    return file;
 }
 
 } // namespace orvan::codec

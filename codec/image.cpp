@@ -3,7 +3,9 @@
 #include "runtime/bits/error/error.hpp"
 
 #include <Imath/half.h>
+#include <array>
 #include <cmath>
+#include <cstring>
 #include <vector>
 
 namespace orvan::codec
@@ -11,6 +13,108 @@ namespace orvan::codec
 
 namespace
 {
+
+enum class Channel
+{
+    Byte,
+    Word,
+    Half,
+    Float,
+};
+
+struct Layout
+{
+    Channel channel;
+    int count;
+    /// Where a pixel has its red, green, blue and alpha. Without alpha it is opaque.
+    std::array<int, 4> places;
+};
+
+const Layout& GetLayout(PixelFormat format)
+{
+    static constexpr int kNone = -1;
+    static constexpr Layout kLayouts[] = {
+        {Channel::Byte, 1, {0, 0, 0, kNone}},  // Gray8
+        {Channel::Word, 1, {0, 0, 0, kNone}},  // Gray16
+        {Channel::Half, 1, {0, 0, 0, kNone}},  // GrayHalf
+        {Channel::Float, 1, {0, 0, 0, kNone}}, // GrayFloat
+        {Channel::Byte, 2, {0, 0, 0, 1}},      // GrayAlpha8
+        {Channel::Byte, 4, {2, 1, 0, 3}},      // Bgra8
+        {Channel::Byte, 4, {0, 1, 2, 3}},      // Rgba8
+        {Channel::Word, 4, {0, 1, 2, 3}},      // Rgba16
+        {Channel::Half, 4, {0, 1, 2, 3}},      // RgbaHalf
+        {Channel::Float, 4, {0, 1, 2, 3}},     // RgbaFloat
+    };
+    return kLayouts[static_cast<std::size_t>(format)];
+}
+
+int GetSize(Channel channel)
+{
+    return channel == Channel::Byte ? 1 : channel == Channel::Float ? 4 : 2;
+}
+
+bool IsLinear(Channel channel)
+{
+    return channel == Channel::Half || channel == Channel::Float;
+}
+
+template <typename T>
+T Get(const std::uint8_t* pixel, int place)
+{
+    T value;
+    std::memcpy(&value, pixel + static_cast<std::size_t>(place) * sizeof value, sizeof value);
+    return value;
+}
+
+template <typename T>
+void Put(std::uint8_t* pixel, int place, T value)
+{
+    std::memcpy(pixel + static_cast<std::size_t>(place) * sizeof value, &value, sizeof value);
+}
+
+/// Integers as 0 to 1.
+float GetChannel(const std::uint8_t* pixel, Channel channel, int place)
+{
+    switch (channel)
+    {
+    case Channel::Byte:
+        return pixel[place] / 255.f;
+    case Channel::Word:
+        return Get<std::uint16_t>(pixel, place) / 65535.f;
+    case Channel::Half:
+        return Get<Imath::half>(pixel, place);
+    case Channel::Float:
+        break;
+    }
+    return Get<float>(pixel, place);
+}
+
+void PutChannel(std::uint8_t* pixel, Channel channel, int place, float value)
+{
+    const auto stretch = [&](float greatest)
+    { return value > 0 ? std::min(value, 1.f) * greatest + 0.5f : 0; }; // 0 for what is no number
+    switch (channel)
+    {
+    case Channel::Byte:
+        return Put(pixel, place, static_cast<std::uint8_t>(stretch(255)));
+    case Channel::Word:
+        return Put(pixel, place, static_cast<std::uint16_t>(stretch(65535)));
+    case Channel::Half:
+        return Put(pixel, place, Imath::half(value));
+    case Channel::Float:
+        return Put(pixel, place, value);
+    }
+}
+
+float ToLinear(float value)
+{
+    return value <= 0.04045f ? value / 12.92f : std::pow((value + 0.055f) / 1.055f, 2.4f);
+}
+
+float FromLinear(float value)
+{
+    return value <= 0.0031308f ? value * 12.92f : 1.055f * std::pow(value, 1 / 2.4f) - 0.055f;
+}
 
 template <typename Channel>
 Channel Round(double value)
@@ -80,23 +184,8 @@ void ScaleChannels(const Image& source, Image& target)
 
 int GetPixelSize(PixelFormat format)
 {
-    switch (format)
-    {
-    case PixelFormat::Gray8:
-        return 1;
-    case PixelFormat::Gray16:
-    case PixelFormat::GrayHalf:
-    case PixelFormat::GrayAlpha8:
-        return 2;
-    case PixelFormat::GrayFloat:
-    case PixelFormat::Bgra8:
-        return 4;
-    case PixelFormat::Rgba16:
-        return 8;
-    case PixelFormat::RgbaFloat:
-        break;
-    }
-    return 16;
+    const Layout& layout = GetLayout(format);
+    return layout.count * GetSize(layout.channel);
 }
 
 void CheckSize(std::uint64_t width, std::uint64_t height, std::uint64_t pixelSize)
@@ -112,6 +201,32 @@ Image MakeImage(PixelFormat format, std::uint64_t width, std::uint64_t height)
     CheckSize(width, height, pixelSize);
     return {format, static_cast<std::int32_t>(width), static_cast<std::int32_t>(height),
             Array<std::uint8_t>(width * height * pixelSize, 0)};
+}
+
+Image Convert(const Image& image, PixelFormat format)
+{
+    Image converted =
+        MakeImage(format, static_cast<std::uint64_t>(image.width), static_cast<std::uint64_t>(image.height));
+    const Layout &from = GetLayout(image.format), &to = GetLayout(format);
+    const bool wasLinear = IsLinear(from.channel), isLinear = IsLinear(to.channel);
+    const int sourceStep = GetPixelSize(image.format), targetStep = GetPixelSize(format);
+    const std::uint8_t* source = image.pixels.begin();
+    for (std::uint8_t* target = converted.pixels.begin(); target != converted.pixels.end();
+         target += targetStep, source += sourceStep)
+    {
+        for (std::size_t i = 0; i < 3; ++i)
+        {
+            const float value = GetChannel(source, from.channel, from.places[i]);
+            PutChannel(target, to.channel, to.places[i],
+                       wasLinear == isLinear ? value
+                       : isLinear            ? ToLinear(value)
+                                             : FromLinear(value));
+        }
+        if (to.places[3] > 0)
+            PutChannel(target, to.channel, to.places[3],
+                       from.places[3] > 0 ? GetChannel(source, from.channel, from.places[3]) : 1);
+    }
+    return converted;
 }
 
 Image Scale(const Image& image, std::int32_t width, std::int32_t height)
@@ -136,10 +251,14 @@ Image Scale(const Image& image, std::int32_t width, std::int32_t height)
         ScaleChannels<std::uint8_t, 2>(image, scaled);
         break;
     case PixelFormat::Bgra8:
+    case PixelFormat::Rgba8:
         ScaleChannels<std::uint8_t, 4>(image, scaled);
         break;
     case PixelFormat::Rgba16:
         ScaleChannels<std::uint16_t, 4>(image, scaled);
+        break;
+    case PixelFormat::RgbaHalf:
+        ScaleChannels<Imath::half, 4>(image, scaled);
         break;
     case PixelFormat::RgbaFloat:
         ScaleChannels<float, 4>(image, scaled);

@@ -16,7 +16,9 @@ enum class PixelFormat
     GrayFloat,
     GrayAlpha8,
     Bgra8,
+    Rgba8,
     Rgba16,
+    RgbaHalf,
     RgbaFloat,
 };
 
@@ -38,6 +40,10 @@ void CheckSize(std::uint64_t width, std::uint64_t height, std::uint64_t pixelSiz
 
 /// A black and transparent image of a size that is checked first.
 Image MakeImage(PixelFormat format, std::uint64_t width, std::uint64_t height);
+
+/// The same picture in another format, which must have colours if this one has any. Integers are taken as
+/// sRGB, halves and floats as linear light.
+Image Convert(const Image& image, PixelFormat format);
 
 /// The image at another size, at least 1 x 1: each pixel is the mean of the area that it covers.
 Image Scale(const Image& image, std::int32_t width, std::int32_t height);

@@ -2,6 +2,7 @@
 
 #include <csetjmp>
 #include <cstdio>
+#include <cstdlib>
 #include <jpeglib.h>
 
 namespace orvan::codec
@@ -9,6 +10,10 @@ namespace orvan::codec
 
 namespace
 {
+
+constexpr int kMetadataMarker = JPEG_APP0 + 1;
+// What begins such a marker.
+constexpr std::string_view kTags("Exif\0\0", 6), kProperties("http://ns.adobe.com/xap/1.0/\0", 29);
 
 /// The library leaves a failed call by a jump. So each group of calls stands in a method of its own that has
 /// nothing to destroy.
@@ -52,7 +57,6 @@ public:
             frame.verticalResolution = jpeg_.Y_density * unit;
         }
         Metadata& metadata = frame.metadata.emplace();
-        constexpr std::string_view kTags("Exif\0\0", 6), kProperties("http://ns.adobe.com/xap/1.0/\0", 29);
         for (const jpeg_marker_struct* marker = jpeg_.marker_list; marker; marker = marker->next)
         {
             const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
@@ -91,8 +95,6 @@ public:
     const char* GetError() const { return error_; }
 
 private:
-    static constexpr int kMetadataMarker = JPEG_APP0 + 1;
-
     /// Adobe's programs store how much light an ink lets through, not how much of it there is.
     void ConvertInks(std::uint8_t* row, std::size_t rowSize) const
     {
@@ -136,6 +138,95 @@ private:
     char error_[JMSG_LENGTH_MAX] = "";
 };
 
+/// Like the decoder.
+class JpegEncoder
+{
+public:
+    JpegEncoder()
+    {
+        jpeg_.err = jpeg_std_error(&errors_);
+        jpeg_.client_data = this;
+        errors_.error_exit = &Fail;
+        errors_.output_message = [](j_common_ptr) {};
+    }
+
+    JpegEncoder(const JpegEncoder&) = delete;
+
+    ~JpegEncoder()
+    {
+        jpeg_destroy_compress(&jpeg_);
+        std::free(file_);
+    }
+
+    bool Write(const Image& image, std::string_view marker)
+    {
+        constexpr int kQuality = 90;
+        constexpr UINT16 kResolution = 96;
+        if (setjmp(jump_))
+            return false;
+        jpeg_create_compress(&jpeg_);
+        jpeg_mem_dest(&jpeg_, &file_, &fileSize_);
+        jpeg_.image_width = static_cast<JDIMENSION>(image.width);
+        jpeg_.image_height = static_cast<JDIMENSION>(image.height);
+        const bool isGray = image.format == PixelFormat::Gray8;
+        jpeg_.input_components = isGray ? 1 : 4;
+        jpeg_.in_color_space = isGray ? JCS_GRAYSCALE : JCS_EXT_BGRA;
+        jpeg_set_defaults(&jpeg_);
+        jpeg_set_quality(&jpeg_, kQuality, TRUE);
+        jpeg_.density_unit = 1; // per inch
+        jpeg_.X_density = jpeg_.Y_density = kResolution;
+        jpeg_start_compress(&jpeg_, TRUE);
+        if (!marker.empty())
+            jpeg_write_marker(&jpeg_, kMetadataMarker, reinterpret_cast<const JOCTET*>(marker.data()),
+                              static_cast<unsigned>(marker.size()));
+        const std::size_t rowSize = image.pixels.size() / static_cast<std::size_t>(image.height);
+        while (jpeg_.next_scanline < jpeg_.image_height)
+        {
+            JSAMPROW row = const_cast<JSAMPROW>(image.pixels.data()) + jpeg_.next_scanline * rowSize;
+            jpeg_write_scanlines(&jpeg_, &row, 1);
+        }
+        jpeg_finish_compress(&jpeg_);
+        return true;
+    }
+
+    const char* GetError() const { return error_; }
+
+    std::string GetFile() const { return {reinterpret_cast<const char*>(file_), fileSize_}; }
+
+private:
+    static void Fail(j_common_ptr jpeg)
+    {
+        auto* const self = static_cast<JpegEncoder*>(jpeg->client_data);
+        jpeg->err->format_message(jpeg, self->error_);
+        std::longjmp(self->jump_, 1);
+    }
+
+    jpeg_compress_struct jpeg_{};
+    jpeg_error_mgr errors_{};
+    std::jmp_buf jump_;
+    char error_[JMSG_LENGTH_MAX] = "";
+    unsigned char* file_ = nullptr;
+    unsigned long fileSize_ = 0;
+};
+
+std::string MakeMarker(const MetadataItem& item)
+{
+    constexpr std::size_t kMaxSize = 65533;
+    std::string marker;
+    if (item.query.empty())
+        return marker;
+    if (const auto property = item.Inside("/xmp/"))
+        marker = std::string(kProperties) + WriteProperty(*property);
+    else if (const auto tag = item.Inside("/app1/ifd/{ushort=", "}"))
+        marker = std::string(kTags) + WriteTiffTag(*tag);
+    else
+        RaiseUnknownItem(item);
+    if (marker.size() > kMaxSize)
+        RaiseUnwritable("IWICMetadataQueryWriter::SetMetadataByName",
+                        "text is too long for this kind of file");
+    return marker;
+}
+
 } // namespace
 
 bool ReadJpeg(std::string_view file, bool withPixels, const FrameHandler& handle)
@@ -154,6 +245,15 @@ bool ReadJpeg(std::string_view file, bool withPixels, const FrameHandler& handle
     }
     handle(std::move(frame));
     return true;
+}
+
+std::string WriteJpeg(std::span<Image> frames, const MetadataItem& item)
+{
+    const std::string marker = MakeMarker(item);
+    JpegEncoder encoder;
+    if (!encoder.Write(frames.front(), marker))
+        RaiseUnwritable("IWICBitmapFrameEncode::WritePixels", encoder.GetError());
+    return encoder.GetFile();
 }
 
 } // namespace orvan::codec

@@ -2,9 +2,101 @@
 
 #include "codec/bytes.hpp"
 #include "runtime/bits/container/ttree/serialization/xml_scanner.hpp"
+#include "runtime/bits/error/error.hpp"
+
+#include <algorithm>
 
 namespace orvan::codec
 {
+
+namespace
+{
+
+/// The name of the schema that a property belongs to, by its prefix. Empty for an unknown one.
+std::string_view GetSchema(std::string_view prefix)
+{
+    static constexpr struct
+    {
+        std::string_view prefix, name;
+    } kSchemas[] = {
+        {"Iptc4xmpCore", "http://iptc.org/std/Iptc4xmpCore/1.0/xmlns/"},
+        {"MicrosoftPhoto", "http://ns.microsoft.com/photo/1.0/"},
+        {"dc", "http://purl.org/dc/elements/1.1/"},
+        {"exif", "http://ns.adobe.com/exif/1.0/"},
+        {"pdf", "http://ns.adobe.com/pdf/1.3/"},
+        {"photoshop", "http://ns.adobe.com/photoshop/1.0/"},
+        {"tiff", "http://ns.adobe.com/tiff/1.0/"},
+        {"xmp", "http://ns.adobe.com/xap/1.0/"},
+        {"xmpMM", "http://ns.adobe.com/xap/1.0/mm/"},
+        {"xmpRights", "http://ns.adobe.com/xap/1.0/rights/"},
+    };
+
+    const auto* const schema =
+        std::ranges::find(kSchemas, prefix, [](const auto& candidate) { return candidate.prefix; });
+    return schema != std::end(kSchemas) ? schema->name : std::string_view();
+}
+
+bool IsLetterOrDigit(char character)
+{
+    return (character >= 'a' && character <= 'z') || (character >= 'A' && character <= 'Z') ||
+           (character >= '0' && character <= '9');
+}
+
+/// A text as the value of an XML attribute, which keeps spaces and ends of lines if they are written so.
+std::string Escape(const MetadataItem& item)
+{
+    constexpr std::string_view kSpaces = "\t\n\r", kMarkup = "&<>\"";
+    std::string escaped;
+    for (const char character : item.text)
+    {
+        const auto code = static_cast<std::uint8_t>(character);
+        if (kMarkup.find(character) != kMarkup.npos || kSpaces.find(character) != kSpaces.npos)
+            escaped.append("&#").append(std::to_string(code)).append(";");
+        else if (code < ' ')
+            RaiseUnknownItem(item); // XML has no place for it
+        else
+            escaped += character;
+    }
+    return escaped;
+}
+
+} // namespace
+
+std::optional<MetadataItem> MetadataItem::Inside(std::string_view begin, std::string_view end) const
+{
+    if (query.size() < begin.size() + end.size() || !query.starts_with(begin) || !query.ends_with(end))
+        return {};
+    return MetadataItem{query.substr(begin.size(), query.size() - begin.size() - end.size()), text};
+}
+
+void RaiseUnknownItem(const MetadataItem& item)
+{
+    ORVAN_RAISE(rt::diag::OsError, "IWICMetadataQueryWriter::SetMetadataByName",
+                rt::diag::MakeDetailsInfo("item not found"), rt::diag::MakeNameInfo(item.query));
+}
+
+std::string WriteProperty(const MetadataItem& item)
+{
+    const std::size_t colon = std::min(item.query.find(':'), item.query.size());
+    const std::string_view prefix = item.query.substr(0, colon), schema = GetSchema(prefix);
+    const std::string_view name = item.query.substr(std::min(colon + 1, item.query.size()));
+    if (schema.empty() || name.empty() || !std::ranges::all_of(name, IsLetterOrDigit))
+        RaiseUnknownItem(item);
+    return std::string("<?xpacket begin=\"\xef\xbb\xbf\" id=\"W5M0MpCehiHzreSzNTczkc9d\"?>"
+                       "<x:xmpmeta xmlns:x=\"adobe:ns:meta/\">"
+                       "<rdf:RDF xmlns:rdf=\"http://www.w3.org/1999/02/22-rdf-syntax-ns#\">"
+                       "<rdf:Description rdf:about=\"\" xmlns:")
+        .append(prefix)
+        .append("=\"")
+        .append(schema)
+        .append("\" ")
+        .append(item.query)
+        .append("=\"")
+        .append(Escape(item))
+        .append("\"/></rdf:RDF></x:xmpmeta>")
+        .append(kPaddingSize, ' ')
+        .append("<?xpacket end=\"w\"?>");
+}
 
 void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff, std::uint64_t offset)
 {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
@@ -17,6 +18,25 @@ namespace orvan::codec
 ///
 /// What is no text has a place, but no value.
 using Metadata = std::map<std::string, std::optional<std::string>, std::less<>>;
+
+/// A text to be stored, and the query that finds it again. There is none without both.
+struct MetadataItem
+{
+    std::string_view query;
+    std::string_view text;
+
+    /// The item with what its query has between two texts, or none if these aren't there.
+    std::optional<MetadataItem> Inside(std::string_view begin, std::string_view end = {}) const;
+};
+
+/// For an item that the written file has no place for.
+[[noreturn]] void RaiseUnknownItem(const MetadataItem& item);
+
+/// Left free behind an item, as other programs do it, so that later changes needn't move the pixels.
+inline constexpr std::size_t kPaddingSize = 2048;
+
+/// An XMP packet with one property of a well-known schema, such as "dc:title".
+std::string WriteProperty(const MetadataItem& item);
 
 /// Adds the tags of one directory of a TIFF structure, and the properties that one of them may hold. What is
 /// malformed is left out.

@@ -1,6 +1,7 @@
 #include "codec/bytes.hpp"
 #include "codec/formats.hpp"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstring>
 #include <png.h>
@@ -112,6 +113,82 @@ private:
     char error_[200] = "";
 };
 
+struct Chunk
+{
+    const char* type;
+    std::string data;
+};
+
+/// Like the decoder, but for the bytes that are written: they may need more memory than there is, which must
+/// not be thrown through the library.
+class PngEncoder
+{
+public:
+    PngEncoder()
+    {
+        png_ =
+            png_create_write_struct(PNG_LIBPNG_VER_STRING, this, &Fail, [](png_structp, png_const_charp) {});
+        info_ = png_ ? png_create_info_struct(png_) : nullptr;
+        if (!info_)
+            throw std::bad_alloc();
+    }
+
+    PngEncoder(const PngEncoder&) = delete;
+
+    ~PngEncoder() { png_destroy_write_struct(&png_, &info_); }
+
+    bool Write(const Image& image, const Chunk* chunk)
+    {
+        if (setjmp(png_jmpbuf(png_)))
+            return false;
+        png_set_write_fn(png_, this, &Write, nullptr);
+        const bool isGray = image.format == PixelFormat::Gray8 || image.format == PixelFormat::Gray16;
+        const bool isDeep = image.format == PixelFormat::Gray16 || image.format == PixelFormat::Rgba16;
+        png_set_IHDR(png_, info_, static_cast<png_uint_32>(image.width),
+                     static_cast<png_uint_32>(image.height), isDeep ? 16 : 8,
+                     isGray ? PNG_COLOR_TYPE_GRAY : PNG_COLOR_TYPE_RGB_ALPHA, PNG_INTERLACE_NONE,
+                     PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+        png_write_info(png_, info_);
+        if (chunk)
+            png_write_chunk(png_, reinterpret_cast<png_const_bytep>(chunk->type),
+                            reinterpret_cast<png_const_bytep>(chunk->data.data()), chunk->data.size());
+        if (isDeep)
+            png_set_swap(png_);
+        else
+            png_set_bgr(png_);
+        const std::size_t rowSize = image.pixels.size() / static_cast<std::size_t>(image.height);
+        for (const std::uint8_t* row = image.pixels.begin(); row != image.pixels.end(); row += rowSize)
+            png_write_row(png_, row);
+        png_write_end(png_, info_);
+        return true;
+    }
+
+    const char* GetError() const { return error_; }
+
+    std::string TakeFile() { return std::move(file_); }
+
+private:
+    static void Write(png_structp png, png_bytep bytes, std::size_t size)
+    {
+        auto* const self = static_cast<PngEncoder*>(png_get_io_ptr(png));
+        if (!Append(self->file_, bytes, size))
+            png_error(png, "not enough memory");
+    }
+
+    [[noreturn]] static void Fail(png_structp png, png_const_charp message)
+    {
+        std::strncpy(static_cast<PngEncoder*>(png_get_error_ptr(png))->error_, message, sizeof error_ - 1);
+        png_longjmp(png, 1);
+    }
+
+    std::string file_;
+    png_structp png_;
+    png_infop info_;
+    char error_[200] = "";
+};
+
+constexpr std::string_view kPropertiesKey = "XML:com.adobe.xmp";
+
 std::string ToUtf8(std::string_view latin1)
 {
     std::string text;
@@ -126,26 +203,86 @@ std::string ToUtf8(std::string_view latin1)
     return text;
 }
 
-/// The texts may stand behind the pixels, which the library would have to unpack on its way there.
+/// Nothing for a text with other characters.
+std::optional<std::string> ToLatin1(std::string_view utf8)
+{
+    std::string text;
+    for (std::size_t i = 0; i < utf8.size(); ++i)
+    {
+        const auto code = static_cast<std::uint8_t>(utf8[i]);
+        if (code < 0x80)
+            text += utf8[i];
+        else if ((code == 0xc2 || code == 0xc3) && i + 1 < utf8.size())
+            text += static_cast<char>(code << 6 | (utf8[++i] & 0x3f));
+        else
+            return {};
+    }
+    return text;
+}
+
+/// The texts may stand behind the pixels, which the library would have to unpack on its way there. Compressed
+/// ones are left out.
 Metadata ReadTexts(std::string_view file)
 {
-    constexpr std::string_view kProperties("XML:com.adobe.xmp\0\0\0\0\0", 22); // not compressed
     Metadata metadata;
     const ByteReader reader{file, true};
     for (std::uint64_t offset = 8; offset + 12 <= file.size();)
     {
         const std::uint32_t size = reader.Get32(offset);
-        const std::string_view type = reader.GetBytes(offset + 4, 4),
-                               chunk = reader.GetBytes(offset + 8, size);
-        const std::size_t keyEnd = chunk.find('\0');
-        if (type == "tEXt" && keyEnd != chunk.npos)
-            metadata.try_emplace("/tEXt/{str=" + ToUtf8(chunk.substr(0, keyEnd)) + "}",
-                                 ToUtf8(chunk.substr(keyEnd + 1)));
-        else if (type == "iTXt" && chunk.starts_with(kProperties))
-            ReadProperties(metadata, "/xmp/", chunk.substr(kProperties.size()));
+        const std::string_view type = reader.GetBytes(offset + 4, 4);
+        std::string_view rest = reader.GetBytes(offset + 8, size);
+        const auto takeField = [&]
+        {
+            const std::string_view field = rest.substr(0, rest.find('\0'));
+            rest.remove_prefix(std::min(field.size() + 1, rest.size()));
+            return field;
+        };
+        const std::string_view key = takeField();
+        const auto add = [&](std::string text)
+        { metadata.try_emplace("/tEXt/{str=" + ToUtf8(key) + "}", std::move(text)); };
+        if (type == "tEXt")
+            add(ToUtf8(rest));
+        else if (type == "iTXt" && rest.starts_with('\0'))
+        {
+            rest.remove_prefix(std::min<std::size_t>(rest.size(), 2)); // how it is compressed
+            takeField();                                               // its language
+            takeField();                                               // the key in that language
+            if (key == kPropertiesKey)
+                ReadProperties(metadata, "/xmp/", rest);
+            else
+                add(std::string(rest));
+        }
         offset += std::uint64_t{size} + 12;
     }
     return metadata;
+}
+
+bool IsKey(std::string_view latin1)
+{
+    constexpr std::size_t kMaxSize = 79;
+    const auto isPrintable = [](char character)
+    {
+        const auto code = static_cast<std::uint8_t>(character);
+        return (code >= 0x20 && code <= 0x7e) || code > 0xa0;
+    };
+    return !latin1.empty() && latin1.size() <= kMaxSize && std::ranges::all_of(latin1, isPrintable) &&
+           latin1.front() != ' ' && latin1.back() != ' ' && latin1.find("  ") == latin1.npos;
+}
+
+std::optional<Chunk> MakeTextChunk(const MetadataItem& item)
+{
+    constexpr std::string_view kPlain("\0\0\0\0\0", 5); // not compressed, no language
+    if (item.query.empty())
+        return {};
+    if (const auto property = item.Inside("/xmp/"))
+        return Chunk{"iTXt", std::string(kPropertiesKey).append(kPlain).append(WriteProperty(*property))};
+    const auto entry = item.Inside("/tEXt/{str=", "}");
+    const std::optional<std::string> key = entry ? ToLatin1(entry->query) : std::nullopt;
+    if (!key || !IsKey(*key))
+        RaiseUnknownItem(item);
+    if (const std::optional<std::string> text = ToLatin1(item.text))
+        return Chunk{"tEXt", *key + '\0' + *text};
+    return Chunk{"iTXt", std::string(*key).append(kPlain).append(item.text)};
 }
 
 } // namespace
@@ -170,6 +307,15 @@ bool ReadPng(std::string_view file, bool withPixels, const FrameHandler& handle)
     }
     handle(std::move(frame));
     return true;
+}
+
+std::string WritePng(std::span<Image> frames, const MetadataItem& item)
+{
+    const std::optional<Chunk> text = MakeTextChunk(item);
+    PngEncoder encoder;
+    if (!encoder.Write(frames.front(), text ? &*text : nullptr))
+        RaiseUnwritable("IWICBitmapFrameEncode::WritePixels", encoder.GetError());
+    return encoder.TakeFile();
 }
 
 } // namespace orvan::codec

@@ -1,9 +1,15 @@
 #include "codec/reader.hpp"
+#include "runtime/bits/error/error.hpp"
 
+#include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <memory>
 
+// What a file that ends too early doesn't fill stays black.
+#define STBI_MALLOC(size) std::calloc(1, size)
+#define STBI_REALLOC(memory, size) std::realloc(memory, size)
+#define STBI_FREE(memory) std::free(memory)
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_STDIO
@@ -21,6 +27,27 @@
 namespace orvan::codec
 {
 
+namespace
+{
+
+/// The library finds the pixels of a PNM file, but would exchange the bytes of 16-bit numbers, and leave out
+/// all pixels if the last one is missing.
+stbi_uc* LoadPnm(const stbi_uc* bytes, int size, int& width, int& height, int& channels)
+{
+    stbi__context context;
+    stbi__start_mem(&context, bytes, size);
+    const int sampleSize = stbi__pnm_info(&context, &width, &height, &channels) / 8;
+    const std::size_t count = std::size_t{1} * width * height * channels;
+    if (static_cast<std::size_t>(context.img_buffer_end - context.img_buffer) < count * sampleSize)
+        ORVAN_RAISE(rt::diag::IoError, "image file is malformed or not supported");
+    auto* const pixels = static_cast<stbi_uc*>(STBI_MALLOC(count));
+    for (std::size_t i = 0; i < count && pixels; ++i)
+        pixels[i] = context.img_buffer[i * sampleSize]; // the high byte comes first
+    return pixels;
+}
+
+} // namespace
+
 std::optional<Image> ReadWithStbi(std::string_view file)
 {
     if (file.size() > std::numeric_limits<int>::max())
@@ -34,7 +61,10 @@ std::optional<Image> ReadWithStbi(std::string_view file)
     CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height),
               stbi_is_hdr_from_memory(bytes, size) ? 16 : 4);
     const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
-        stbi_load_from_memory(bytes, size, &width, &height, &channels, 0), stbi_image_free);
+        file.starts_with("P5") || file.starts_with("P6")
+            ? LoadPnm(bytes, size, width, height, channels)
+            : stbi_load_from_memory(bytes, size, &width, &height, &channels, 0),
+        stbi_image_free);
     if (!pixels)
         return {};
 

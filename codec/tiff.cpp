@@ -1,6 +1,8 @@
 #include "codec/formats.hpp"
 
+#include <Imath/half.h>
 #include <algorithm>
+#include <charconv>
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
@@ -24,12 +26,39 @@ struct OptionsDeleter
     void operator()(TIFFOpenOptions* options) const { TIFFOpenOptionsFree(options); }
 };
 
-/// A file in memory, and what the library last said of it.
+/// What the library last said.
+struct Report
+{
+    char text[200] = "";
+
+    static int Take(TIFF*, void* handle, const char*, const char* format, va_list arguments)
+    {
+        std::vsnprintf(static_cast<Report*>(handle)->text, sizeof text, format, arguments);
+        return 1;
+    }
+};
+
+std::unique_ptr<TIFFOpenOptions, OptionsDeleter> MakeOptions(Report& report)
+{
+    std::unique_ptr<TIFFOpenOptions, OptionsDeleter> options(TIFFOpenOptionsAlloc());
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), tmsize_t{2} << 30);
+    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), Report::Take, &report);
+    TIFFOpenOptionsSetWarningHandlerExtR(
+        options.get(), [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
+    return options;
+}
+
+std::uint64_t Seek(std::uint64_t size, std::uint64_t& position, std::uint64_t offset, int origin)
+{
+    const std::uint64_t base = origin == SEEK_CUR ? position : origin == SEEK_END ? size : 0;
+    return position = base + offset;
+}
+
+/// A file in memory that is read.
 struct Source
 {
     std::string_view file;
     std::uint64_t position = 0;
-    char error[200] = "";
 
     static tmsize_t Read(thandle_t handle, void* target, tmsize_t size)
     {
@@ -45,10 +74,7 @@ struct Source
     static toff_t Seek(thandle_t handle, toff_t offset, int origin)
     {
         auto& self = *static_cast<Source*>(handle);
-        const std::uint64_t base = origin == SEEK_CUR   ? self.position
-                                   : origin == SEEK_END ? self.file.size()
-                                                        : 0;
-        return self.position = base + offset;
+        return codec::Seek(self.file.size(), self.position, offset, origin);
     }
 
     static int Map(thandle_t handle, void** base, toff_t* size)
@@ -58,13 +84,60 @@ struct Source
         *size = self.file.size();
         return 1;
     }
+};
 
-    static int Report(TIFF*, void* handle, const char*, const char* format, va_list arguments)
+/// A file in memory that is written.
+struct Target
+{
+    std::string file;
+    std::uint64_t position = 0;
+
+    static tmsize_t Read(thandle_t handle, void* target, tmsize_t size)
     {
-        char* const error = static_cast<Source*>(handle)->error;
-        std::vsnprintf(error, sizeof Source::error, format, arguments);
-        return 1;
+        auto& self = *static_cast<Target*>(handle);
+        Source source{self.file, self.position};
+        size = Source::Read(&source, target, size);
+        self.position = source.position;
+        return size;
     }
+
+    static tmsize_t Write(thandle_t handle, void* bytes, tmsize_t size) noexcept
+    try
+    {
+        auto& self = *static_cast<Target*>(handle);
+        const auto count = static_cast<std::size_t>(size);
+        if (self.file.size() < self.position + count)
+            self.file.resize(self.position + count);
+        std::memcpy(self.file.data() + self.position, bytes, count);
+        self.position += count;
+        return size;
+    }
+
+    catch (const std::exception&)
+    {
+        return 0;
+    }
+
+    static toff_t Seek(thandle_t handle, toff_t offset, int origin)
+    {
+        auto& self = *static_cast<Target*>(handle);
+        return codec::Seek(self.file.size(), self.position, offset, origin);
+    }
+};
+
+/// The formats whose pixels are stored as they are, but for the order of 8-bit colours.
+constexpr struct StoredFormat
+{
+    std::uint16_t photometric, samples, bits, sampleFormat;
+    PixelFormat format;
+} kStoredFormats[] = {
+    {PHOTOMETRIC_MINISBLACK, 1, 8, SAMPLEFORMAT_UINT, PixelFormat::Gray8},
+    {PHOTOMETRIC_MINISBLACK, 1, 16, SAMPLEFORMAT_UINT, PixelFormat::Gray16},
+    {PHOTOMETRIC_MINISBLACK, 1, 16, SAMPLEFORMAT_IEEEFP, PixelFormat::GrayHalf},
+    {PHOTOMETRIC_MINISBLACK, 1, 32, SAMPLEFORMAT_IEEEFP, PixelFormat::GrayFloat},
+    {PHOTOMETRIC_RGB, 4, 8, SAMPLEFORMAT_UINT, PixelFormat::Bgra8},
+    {PHOTOMETRIC_RGB, 4, 16, SAMPLEFORMAT_UINT, PixelFormat::Rgba16},
+    {PHOTOMETRIC_RGB, 4, 32, SAMPLEFORMAT_IEEEFP, PixelFormat::RgbaFloat},
 };
 
 struct Layout
@@ -88,70 +161,96 @@ struct Layout
         hasMultipliedAlpha = extraCount > 0 && extras[0] == EXTRASAMPLE_ASSOCALPHA;
     }
 
-    /// The format whose pixels are stored as they are, but for the order of 8-bit colours.
+    bool HasFloats() const
+    {
+        return sampleFormat == SAMPLEFORMAT_IEEEFP && bits > 8 && photometric <= PHOTOMETRIC_RGB;
+    }
+
     std::optional<PixelFormat> GetStoredFormat() const
     {
-        struct Stored
-        {
-            int photometric, samples, bits, sampleFormat;
-            PixelFormat format;
-        };
-
-        static constexpr Stored kStored[] = {
-            {PHOTOMETRIC_MINISBLACK, 1, 8, SAMPLEFORMAT_UINT, PixelFormat::Gray8},
-            {PHOTOMETRIC_MINISBLACK, 1, 16, SAMPLEFORMAT_UINT, PixelFormat::Gray16},
-            {PHOTOMETRIC_MINISBLACK, 1, 16, SAMPLEFORMAT_IEEEFP, PixelFormat::GrayHalf},
-            {PHOTOMETRIC_MINISBLACK, 1, 32, SAMPLEFORMAT_IEEEFP, PixelFormat::GrayFloat},
-            {PHOTOMETRIC_RGB, 4, 8, SAMPLEFORMAT_UINT, PixelFormat::Bgra8},
-            {PHOTOMETRIC_RGB, 4, 16, SAMPLEFORMAT_UINT, PixelFormat::Rgba16},
-            {PHOTOMETRIC_RGB, 4, 32, SAMPLEFORMAT_IEEEFP, PixelFormat::RgbaFloat},
-        };
-        if (planes != PLANARCONFIG_CONTIG || hasMultipliedAlpha)
+        if (hasMultipliedAlpha)
             return {};
-        const auto* const stored = std::ranges::find_if(kStored,
-                                                        [this](const Stored& candidate)
+        const auto* const stored = std::ranges::find_if(kStoredFormats,
+                                                        [this](const StoredFormat& candidate)
                                                         {
                                                             return candidate.photometric == photometric &&
                                                                    candidate.samples == samples &&
                                                                    candidate.bits == bits &&
                                                                    candidate.sampleFormat == sampleFormat;
                                                         });
-        return stored != std::end(kStored) ? std::optional(stored->format) : std::nullopt;
+        return stored != std::end(kStoredFormats) ? std::optional(stored->format) : std::nullopt;
     }
 };
 
-/// False with the library's report of what is wrong.
-bool ReadStored(TIFF* tiff, Image& image)
+/// Reads pixels of any size in bytes as they are stored, in rows or tiles, whose samples may lie apart. False
+/// with the library's report of what is wrong.
+bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::uint8_t* pixels)
 {
-    const auto height = static_cast<std::uint32_t>(image.height);
-    const std::size_t rowSize = image.pixels.size() / height;
-    if (!TIFFIsTiled(tiff))
+    const bool isTiled = TIFFIsTiled(tiff);
+    std::uint32_t tileWidth = layout.width, tileHeight = 1;
+    if (isTiled)
     {
-        if (static_cast<std::size_t>(TIFFScanlineSize(tiff)) != rowSize)
-            return false;
-        for (std::uint32_t y = 0; y < height; ++y)
-            if (TIFFReadScanline(tiff, image.pixels.data() + y * rowSize, y) < 0)
-                return false;
-        return true;
+        TIFFGetField(tiff, TIFFTAG_TILEWIDTH, &tileWidth);
+        TIFFGetField(tiff, TIFFTAG_TILELENGTH, &tileHeight);
+        CheckSize(tileWidth, tileHeight, pixelSize);
     }
-    std::uint32_t tileWidth = 0, tileHeight = 0;
-    TIFFGetField(tiff, TIFFTAG_TILEWIDTH, &tileWidth);
-    TIFFGetField(tiff, TIFFTAG_TILELENGTH, &tileHeight);
-    const auto pixelSize = static_cast<std::size_t>(GetPixelSize(image.format));
-    CheckSize(tileWidth, tileHeight, pixelSize);
-    const std::size_t tileRowSize = tileWidth * pixelSize;
-    if (static_cast<std::size_t>(TIFFTileSize(tiff)) != tileRowSize * tileHeight)
+    const std::uint16_t planeCount = layout.planes == PLANARCONFIG_SEPARATE ? layout.samples : 1;
+    const std::size_t partSize = pixelSize / planeCount;
+    std::vector<std::uint8_t> tile(std::size_t{tileWidth} * tileHeight * partSize);
+    if (static_cast<std::size_t>(isTiled ? TIFFTileSize(tiff) : TIFFScanlineSize(tiff)) != tile.size())
         return false;
-    std::vector<std::uint8_t> tile(tileRowSize * tileHeight);
-    for (std::uint32_t top = 0; top < height; top += tileHeight)
-        for (std::size_t left = 0; left < rowSize; left += tileRowSize)
+
+    const auto copyRow =
+        [&](const std::uint8_t* source, std::uint32_t x, std::uint32_t y, std::uint16_t plane)
+    {
+        const std::size_t count = std::min(tileWidth, layout.width - x), step = planeCount == 1 ? count : 1;
+        std::uint8_t* target = pixels + (std::size_t{y} * layout.width + x) * pixelSize + plane * partSize;
+        for (std::size_t i = 0; i < count; i += step, target += pixelSize)
+            std::memcpy(target, source + i * partSize, step * partSize);
+    };
+    for (std::uint16_t plane = 0; plane < planeCount; ++plane)
+        for (std::uint32_t top = 0; top < layout.height; top += tileHeight)
+            for (std::uint32_t left = 0; left < layout.width; left += tileWidth)
+            {
+                if ((isTiled ? TIFFReadTile(tiff, tile.data(), left, top, 0, plane)
+                             : TIFFReadScanline(tiff, tile.data(), top, plane)) < 0)
+                    return false;
+                for (std::uint32_t y = 0; y < std::min(tileHeight, layout.height - top); ++y)
+                    copyRow(tile.data() + tileWidth * partSize * y, left, top + y, plane);
+            }
+    return true;
+}
+
+/// Fills the image with what the library can't convert: red first, as it does.
+bool ReadFloats(TIFF* tiff, const Layout& layout, Image& image)
+{
+    const int sampleSize = layout.bits / 8;
+    if (sampleSize != 2 && sampleSize != 4)
+        return false;
+    const std::size_t pixelSize = std::size_t{layout.samples} * layout.bits / 8;
+    CheckSize(layout.width, layout.height, pixelSize);
+    Array<std::uint8_t> stored(layout.width * pixelSize * layout.height);
+    if (!ReadStored(tiff, layout, pixelSize, stored.data()))
+        return false;
+
+    Image floats = MakeImage(PixelFormat::RgbaFloat, layout.width, layout.height);
+    auto* color = reinterpret_cast<float*>(floats.pixels.data());
+    const std::size_t alphaPlace = layout.samples < 3 ? 1 : 3;
+    for (const std::uint8_t* pixel = stored.begin(); pixel != stored.end(); pixel += pixelSize, color += 4)
+    {
+        const auto get = [&](std::size_t place) -> float
         {
-            if (TIFFReadTile(tiff, tile.data(), static_cast<std::uint32_t>(left / pixelSize), top, 0, 0) < 0)
-                return false;
-            for (std::uint32_t y = 0; y < std::min(tileHeight, height - top); ++y)
-                std::memcpy(image.pixels.data() + (top + y) * rowSize + left, tile.data() + y * tileRowSize,
-                            std::min(tileRowSize, rowSize - left));
-        }
+            const std::uint8_t* const sample = pixel + place * static_cast<std::size_t>(sampleSize);
+            if (sampleSize == 2)
+                return *reinterpret_cast<const Imath::half*>(sample);
+            return *reinterpret_cast<const float*>(sample);
+        };
+        color[3] = alphaPlace < layout.samples ? get(alphaPlace) : 1;
+        const float scale = layout.hasMultipliedAlpha && color[3] > 0 ? 1 / color[3] : 1;
+        for (std::size_t i = 0; i < 3; ++i)
+            color[i] = get(alphaPlace == 1 ? 0 : i) * scale;
+    }
+    image.pixels = Convert(floats, PixelFormat::Rgba8).pixels;
     return true;
 }
 
@@ -181,16 +280,106 @@ bool ReadConverted(TIFF* tiff, Image& image, char* error)
     return true;
 }
 
-Image ReadPixels(TIFF* tiff, const Layout& layout, Source& source)
+Image ReadPixels(TIFF* tiff, const Layout& layout, Report& report)
 {
     const std::optional<PixelFormat> stored = layout.GetStoredFormat();
     Image image = MakeImage(stored.value_or(PixelFormat::Bgra8), layout.width, layout.height);
-    source.error[0] = '\0';
-    if (!(stored ? ReadStored(tiff, image) : ReadConverted(tiff, image, source.error)))
-        RaiseUnreadablePixels(source.error);
+    report.text[0] = '\0';
+    const bool isRead = stored
+                            ? ReadStored(tiff, layout, static_cast<std::size_t>(GetPixelSize(image.format)),
+                                         image.pixels.data())
+                        : layout.HasFloats() ? ReadFloats(tiff, layout, image)
+                                             : ReadConverted(tiff, image, report.text);
+    if (!isRead)
+        RaiseUnreadablePixels(report.text);
     if (image.format == PixelFormat::Bgra8)
         ExchangeRedAndBlue(image);
     return image;
+}
+
+using Writer = std::unique_ptr<TIFF, TiffCloser>;
+
+Writer OpenWriter(Target& target, Report& report)
+{
+    Writer tiff(TIFFClientOpenExt(
+        "image", "wl", &target, Target::Read, Target::Write, Target::Seek, [](thandle_t) { return 0; },
+        [](thandle_t handle) -> toff_t { return static_cast<Target*>(handle)->file.size(); }, nullptr,
+        nullptr, MakeOptions(report).get()));
+    if (!tiff)
+        RaiseUnwritable("IWICBitmapEncoder::Initialize", report.text);
+    return tiff;
+}
+
+/// Adds a text to the directory that is being made, with any tag that isn't known to hold something else.
+bool SetTag(TIFF* tiff, const MetadataItem& item)
+{
+    constexpr std::uint32_t kPadding = 59932;
+    std::uint16_t tag = 0;
+    const char* const end = item.query.data() + item.query.size();
+    if (const auto [rest, error] = std::from_chars(item.query.data(), end, tag);
+        error != std::errc() || rest != end)
+        return false;
+    const TIFFField* const field = TIFFFindField(tiff, tag, TIFF_ANY);
+    if (field && (TIFFFieldDataType(field) != TIFF_ASCII || TIFFFieldPassCount(field)))
+        return false;
+    char text[] = "Text", padding[] = "Padding";
+    const TIFFFieldInfo fields[] = {
+        {kPadding, TIFF_VARIABLE2, TIFF_VARIABLE2, TIFF_UNDEFINED, FIELD_CUSTOM, true, true, padding},
+        {tag, TIFF_VARIABLE, TIFF_VARIABLE, TIFF_ASCII, FIELD_CUSTOM, true, false, text},
+    };
+    TIFFMergeFieldInfo(tiff, fields, field ? 1 : 2);
+    const std::string zeros(kPaddingSize, '\0');
+    return TIFFSetField(tiff, tag, std::string(item.text).c_str()) &&
+           TIFFSetField(tiff, kPadding, static_cast<std::uint32_t>(zeros.size()), zeros.data());
+}
+
+void SetItem(TIFF* tiff, const MetadataItem& item)
+{
+    if (item.query.empty())
+        return;
+    if (const auto property = item.Inside("/ifd/xmp/"))
+    {
+        const std::string packet = WriteProperty(*property);
+        TIFFSetField(tiff, TIFFTAG_XMLPACKET, static_cast<std::uint32_t>(packet.size()), packet.data());
+        return;
+    }
+    const auto tag = item.Inside("/ifd/{ushort=", "}");
+    if (!tag || !SetTag(tiff, *tag))
+        RaiseUnknownItem(item);
+}
+
+bool WritePixels(TIFF* tiff, Image& image)
+{
+    constexpr float kResolution = 96;
+    const auto& stored = *std::ranges::find(kStoredFormats, image.format, &StoredFormat::format);
+    TIFFSetField(tiff, TIFFTAG_IMAGEWIDTH, static_cast<std::uint32_t>(image.width));
+    TIFFSetField(tiff, TIFFTAG_IMAGELENGTH, static_cast<std::uint32_t>(image.height));
+    TIFFSetField(tiff, TIFFTAG_PHOTOMETRIC, int{stored.photometric});
+    TIFFSetField(tiff, TIFFTAG_SAMPLESPERPIXEL, int{stored.samples});
+    TIFFSetField(tiff, TIFFTAG_BITSPERSAMPLE, int{stored.bits});
+    TIFFSetField(tiff, TIFFTAG_SAMPLEFORMAT, int{stored.sampleFormat});
+    TIFFSetField(tiff, TIFFTAG_PLANARCONFIG, PLANARCONFIG_CONTIG);
+    TIFFSetField(tiff, TIFFTAG_COMPRESSION, COMPRESSION_LZW);
+    if (stored.sampleFormat == SAMPLEFORMAT_UINT)
+        TIFFSetField(tiff, TIFFTAG_PREDICTOR, PREDICTOR_HORIZONTAL);
+    TIFFSetField(tiff, TIFFTAG_RESOLUTIONUNIT, RESUNIT_INCH);
+    TIFFSetField(tiff, TIFFTAG_XRESOLUTION, kResolution);
+    TIFFSetField(tiff, TIFFTAG_YRESOLUTION, kResolution);
+    if (stored.samples == 4)
+    {
+        const std::uint16_t alpha = EXTRASAMPLE_UNASSALPHA;
+        TIFFSetField(tiff, TIFFTAG_EXTRASAMPLES, 1, &alpha);
+    }
+    TIFFSetField(tiff, TIFFTAG_ROWSPERSTRIP, TIFFDefaultStripSize(tiff, 0));
+
+    if (image.format == PixelFormat::Bgra8)
+        ExchangeRedAndBlue(image);
+    const auto height = static_cast<std::uint32_t>(image.height);
+    const std::size_t rowSize = image.pixels.size() / height;
+    for (std::uint32_t y = 0; y < height; ++y)
+        if (TIFFWriteScanline(tiff, image.pixels.data() + y * rowSize, y, 0) < 0)
+            return false;
+    return TIFFWriteDirectory(tiff);
 }
 
 } // namespace
@@ -198,16 +387,12 @@ Image ReadPixels(TIFF* tiff, const Layout& layout, Source& source)
 bool ReadTiff(std::string_view file, bool withPixels, const FrameHandler& handle)
 {
     Source source{file};
-    const std::unique_ptr<TIFFOpenOptions, OptionsDeleter> options(TIFFOpenOptionsAlloc());
-    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), tmsize_t{2} << 30);
-    TIFFOpenOptionsSetErrorHandlerExtR(options.get(), Source::Report, &source);
-    TIFFOpenOptionsSetWarningHandlerExtR(
-        options.get(), [](TIFF*, void*, const char*, const char*, va_list) { return 1; }, nullptr);
+    Report report;
     const std::unique_ptr<TIFF, TiffCloser> tiff(TIFFClientOpenExt(
         "image", "r", &source, Source::Read, [](thandle_t, void*, tmsize_t) { return tmsize_t{0}; },
         Source::Seek, [](thandle_t) { return 0; },
         [](thandle_t handle) -> toff_t { return static_cast<Source*>(handle)->file.size(); }, Source::Map,
-        [](thandle_t, void*, toff_t) {}, options.get()));
+        [](thandle_t, void*, toff_t) {}, MakeOptions(report).get()));
     if (!tiff)
         return false;
     do
@@ -229,10 +414,38 @@ bool ReadTiff(std::string_view file, bool withPixels, const FrameHandler& handle
         }
         ReadTiffTags(frame.metadata.emplace(), "/ifd/", file, TIFFCurrentDirOffset(tiff.get()));
         if (withPixels)
-            frame.image = ReadPixels(tiff.get(), layout, source);
+            frame.image = ReadPixels(tiff.get(), layout, report);
         handle(std::move(frame));
     } while (TIFFReadDirectory(tiff.get()));
     return true;
+}
+
+std::string WriteTiff(std::span<Image> frames, const MetadataItem& item)
+{
+    Target target;
+    Report report;
+    {
+        const Writer tiff = OpenWriter(target, report);
+        SetItem(tiff.get(), item);
+        for (Image& frame : frames)
+            if (!WritePixels(tiff.get(), frame))
+                RaiseUnwritable("IWICBitmapFrameEncode::WritePixels", report.text);
+    }
+    return std::move(target.file);
+}
+
+std::string WriteTiffTag(const MetadataItem& item)
+{
+    Target target;
+    Report report;
+    {
+        const Writer tiff = OpenWriter(target, report);
+        if (!SetTag(tiff.get(), item))
+            RaiseUnknownItem(item);
+        if (!TIFFWriteDirectory(tiff.get()))
+            RaiseUnwritable("IWICMetadataQueryWriter::SetMetadataByName", report.text);
+    }
+    return std::move(target.file);
 }
 
 } // namespace orvan::codec

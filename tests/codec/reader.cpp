@@ -146,6 +146,9 @@ TEST(ReadWithStbi, ReadsOtherFormats)
     EXPECT_EQ(color->format, PixelFormat::Bgra8);
     EXPECT_THAT(color->pixels, ElementsAre('c', 'b', 'a', 255, 'f', 'e', 'd', 255));
     EXPECT_EQ(ReadWithStbi("P5 2 1 255\nab")->format, PixelFormat::Gray8);
+    const std::string deep = "P5 2 1 65535\n\x12\x34\xff\x56";
+    EXPECT_THAT(ReadWithStbi(deep)->pixels, ElementsAre(0x12, 0xff));
+    EXPECT_THROW(ReadWithStbi({deep.data(), deep.size() - 1}), rt::diag::IoError);
     EXPECT_FALSE(ReadWithStbi("just some text, and no image at all"));
 }
 

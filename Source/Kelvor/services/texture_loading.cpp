@@ -241,8 +241,12 @@ EPixelFormat ToEngineFormat(codec::PixelFormat format)
         return PF_R32_FLOAT;
     case codec::PixelFormat::GrayAlpha8:
         return PF_R8G8;
+    case codec::PixelFormat::Rgba8:
+        return PF_R8G8B8A8;
     case codec::PixelFormat::Rgba16:
         return PF_R16G16B16A16_UINT;
+    case codec::PixelFormat::RgbaHalf:
+        return PF_FloatRGBA;
     case codec::PixelFormat::RgbaFloat:
         return PF_A32B32G32R32F;
     case codec::PixelFormat::Bgra8:
