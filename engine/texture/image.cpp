@@ -3,8 +3,13 @@
 #include "codec/image.hpp"
 
 #include <Imath/ImathBox.h>
+#include <OpenEXR/ImfChannelList.h>
+#include <OpenEXR/ImfFrameBuffer.h>
+#include <OpenEXR/ImfHeader.h>
 #include <OpenEXR/ImfIO.h>
+#include <OpenEXR/ImfOutputFile.h>
 #include <OpenEXR/ImfRgbaFile.h>
+#include <algorithm>
 #include <cstring>
 #include <exception>
 #include <optional>
@@ -35,6 +40,30 @@ public:
 
 private:
     std::string_view bytes_;
+    std::uint64_t position_ = 0;
+};
+
+class MemoryTarget : public Imf::OStream
+{
+public:
+    MemoryTarget() : OStream("image") {}
+
+    void write(const char bytes[], int size) override
+    {
+        const auto count = static_cast<std::size_t>(size);
+        file_.resize(std::max(file_.size(), position_ + count));
+        std::memcpy(file_.data() + position_, bytes, count);
+        position_ += count;
+    }
+
+    std::uint64_t tellp() override { return position_; }
+
+    void seekp(std::uint64_t position) override { position_ = position; }
+
+    std::string TakeFile() { return std::move(file_); }
+
+private:
+    std::string file_;
     std::uint64_t position_ = 0;
 };
 
@@ -85,11 +114,78 @@ public:
         }
     }
 
+    bool SetRaw(const orvan::Array<std::uint8_t>& pixels, std::int32_t width, std::int32_t height,
+                ERGBFormat format, std::int32_t bitDepth) override
+    {
+        using orvan::codec::PixelFormat;
+
+        static constexpr struct
+        {
+            ERGBFormat format;
+            std::int32_t bitDepth;
+            PixelFormat given, packed; // the file has floats only
+        } kFormats[] = {
+            {ERGBFormat::BGRA, 8, PixelFormat::Bgra8, PixelFormat::RgbaHalf},
+            {ERGBFormat::RGBA, 8, PixelFormat::Rgba8, PixelFormat::RgbaHalf},
+            {ERGBFormat::RGBA, 16, PixelFormat::RgbaHalf, PixelFormat::RgbaHalf},
+            {ERGBFormat::Gray, 8, PixelFormat::Gray8, PixelFormat::GrayHalf},
+            {ERGBFormat::Gray, 16, PixelFormat::GrayHalf, PixelFormat::GrayHalf},
+            {ERGBFormat::Gray, 32, PixelFormat::GrayFloat, PixelFormat::GrayFloat},
+        };
+
+        const auto* const known =
+            std::ranges::find_if(kFormats, [&](const auto& candidate)
+                                 { return candidate.format == format && candidate.bitDepth == bitDepth; });
+        if (known == std::end(kFormats) || width < 1 || height < 1 ||
+            pixels.size() != static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height) *
+                                 static_cast<std::uint64_t>(GetPixelSize(known->given)))
+            return false;
+        raw_ = {known->given, width, height, pixels};
+        if (known->packed != known->given)
+            raw_ = Convert(raw_, known->packed);
+        return true;
+    }
+
+    std::string GetCompressed() override
+    {
+        try
+        {
+            const bool isGray = raw_.format != orvan::codec::PixelFormat::RgbaHalf;
+            const Imf::PixelType type =
+                raw_.format == orvan::codec::PixelFormat::GrayFloat ? Imf::FLOAT : Imf::HALF;
+            const std::size_t channelSize = type == Imf::FLOAT ? 4 : 2;
+            const auto pixelSize = static_cast<std::size_t>(GetPixelSize(raw_.format));
+            Imf::Header header(raw_.width, raw_.height);
+            Imf::FrameBuffer channels;
+            char* channel = reinterpret_cast<char*>(raw_.pixels.data());
+            for (const char name : std::string_view(isGray ? "Y" : "RGBA"))
+            {
+                header.channels().insert(std::string(1, name), Imf::Channel(type));
+                channels.insert(
+                    std::string(1, name),
+                    Imf::Slice(type, channel, pixelSize, pixelSize * static_cast<std::size_t>(raw_.width)));
+                channel += channelSize;
+            }
+            MemoryTarget target;
+            {
+                Imf::OutputFile file(target, header);
+                file.setFrameBuffer(channels);
+                file.writePixels(raw_.height);
+            }
+            return target.TakeFile();
+        }
+        catch (const std::exception&)
+        {
+            return {};
+        }
+    }
+
 private:
     std::optional<MemoryStream> stream_;
     std::optional<Imf::RgbaInputFile> file_;
     std::int32_t width_ = 0;
     std::int32_t height_ = 0;
+    orvan::codec::Image raw_; // to be packed
 };
 
 } // namespace

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <string>
 #include <string_view>
 
 namespace FImageUtils
@@ -24,7 +25,15 @@ enum class EImageFormat : std::int8_t
     EXR = 5,
 };
 
-/// Unpacks one image.
+enum class ERGBFormat : std::int8_t
+{
+    Invalid = -1,
+    RGBA = 0,
+    BGRA = 1,
+    Gray = 2,
+};
+
+/// Unpacks or packs one image.
 class IImageWrapper
 {
 public:
@@ -38,9 +47,17 @@ public:
 
     /// Fills the pixels, four halves each: red, green, blue and alpha. False when they are malformed.
     virtual bool GetRaw(orvan::Array<std::uint8_t>& pixels) = 0;
+
+    /// Takes rows of pixels without padding. False for a wrong number of bytes, or a format that can't be
+    /// packed. Channels of 16 and 32 bits are floats.
+    virtual bool SetRaw(const orvan::Array<std::uint8_t>& pixels, std::int32_t width, std::int32_t height,
+                        ERGBFormat format, std::int32_t bitDepth) = 0;
+
+    /// The file that is made of them. Empty when that fails.
+    virtual std::string GetCompressed() = 0;
 };
 
-/// Image files that the editor reads by itself.
+/// Image files that the editor reads and writes by itself.
 class IImageWrapperModule : public IModuleInterface
 {
 public:

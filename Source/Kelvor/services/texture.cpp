@@ -2,7 +2,9 @@
 
 #include "Source/Kelvor/services/texture_colors.hpp"
 #include "Source/Kelvor/services/texture_loading.hpp"
+#include "Source/Kelvor/services/texture_saving.hpp"
 #include "Source/Kelvor/system/asset.hpp"
+#include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/texture/image.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
@@ -229,6 +231,9 @@ const UClass& UKelvorTextureService::StaticClass()
             .Function("Readback", &Self::Readback, "result, renderTarget, mipmapping", Advanced("mipmapping"))
             .Function("ReadbackChannels", &Self::ReadbackChannels,
                       "result, r, g, b, a, srgb, address, mipmapping", Advanced("srgb, address, mipmapping"))
+            .Function("Write", &Self::Write, "result, texture, path")
+            .Function("WriteFrames", &Self::WriteFrames, "result, frames, path, extension, metadata, query",
+                      Advanced("frames, extension, metadata, query"))
             .Function("WriteAsset", &Self::WriteAsset, "result, texture, assetPath")
             .Function("AverageColor", &Self::AverageColor,
                       "result, color, texture, defaultColor=(R=127,G=127,B=127,A=255)");
@@ -416,6 +421,39 @@ UTexture2D* UKelvorTextureService::ReadbackChannels(EKelvorResult& result, UText
                    return MakeTexture(orvan::kelvor::MakeLevels(std::move(image), mipmapping),
                                       {{}, srgb, address, mipmapping, false}, {});
                });
+}
+
+void UKelvorTextureService::Write(EKelvorResult& result, UTexture2D* texture, const FString& path) const
+{
+    WriteFrames(result, {texture}, path, {}, {}, {});
+}
+
+void UKelvorTextureService::WriteFrames(EKelvorResult& result, const TArray<UTexture2D*>& frames,
+                                        const FString& path, FString extension, const FString& metadata,
+                                        FString query) const
+{
+    Try(result, this,
+        "void __cdecl UKelvorTextureService::WriteFrames(enum EKelvorResult &,const class TArray<class "
+        "UTexture2D *,class TSizedDefaultAllocator<32> > &,const class FString &,class FString,const class "
+        "FString &,class FString) const",
+        [&]
+        {
+            std::vector<const FTexturePlatformData*> images;
+            for (const UTexture2D* const frame : frames)
+                images.push_back(&GetPlatformData(frame));
+            if (extension.IsEmpty())
+                extension = FPaths::GetExtension(path);
+            if (query.IsEmpty())
+                LogDebug("Saving Texture file (FramesNum={}, Path={}, Extension={}).", frames.size(), path,
+                         extension);
+            else
+                LogDebug("Saving Texture file (FramesNum={}, Path={}, Extension={}, Query={}).",
+                         frames.size(), path, extension, query);
+            const orvan::const_string queryText = ToConstString(query), text = ToConstString(metadata);
+            const char* const writer = orvan::kelvor::SaveImage(images, bits::fs::ToPath(ToConstString(path)),
+                                                                extension, {queryText, text});
+            LogDebug("Texture file saved (Backend={})", writer);
+        });
 }
 
 UTexture2D* UKelvorTextureService::WriteAsset(EKelvorResult& result, UTexture2D* texture,

@@ -65,6 +65,13 @@ public:
                                  UTextureRenderTarget2D* b, UTextureRenderTarget2D* a, bool srgb,
                                  EKelvorTextureAddress address, bool mipmapping) const;
 
+    /// Writes the largest level into an image file, whose extension tells its kind.
+    void Write(EKelvorResult& result, UTexture2D* texture, const FString& path) const;
+    /// The same with several frames, another extension than the path's, or one text about the image, which is
+    /// found again by the query.
+    void WriteFrames(EKelvorResult& result, const TArray<UTexture2D*>& frames, const FString& path,
+                     FString extension, const FString& metadata, FString query) const;
+
     /// Makes an asset of the largest level, for the editor to save. A format of four bytes is stored as if it
     /// were in the order of blue, green, red and alpha.
     UTexture2D* WriteAsset(EKelvorResult& result, UTexture2D* texture, FString assetPath) const;

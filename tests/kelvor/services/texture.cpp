@@ -1,9 +1,11 @@
 #include "Source/Kelvor/services/texture.hpp"
 
+#include "engine/texture/image.hpp"
 #include "runtime/bits/container/ttree/serialization/base64.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "tests/codec/pictures.hpp"
 #include "tests/kelvor/system/project.hpp"
+#include "tests/support/full_disk.hpp"
 #include "tests/support/tree.hpp"
 
 #include <gmock/gmock.h>
@@ -314,6 +316,103 @@ TEST_F(TextureTest, ReadsRenderTargetsBack)
     second->Resource->Pixels.clear();
     EXPECT_THAT(read(second, first, first), ElementsAre());
     EXPECT_EQ(project.TakeMessages(), "Error occurred: render target resource read failed.|");
+}
+
+TEST_F(TextureTest, WritesWhatCanBeReadAgain)
+{
+    const auto getPath = [](const char* name) { return FPaths::projectUserDir + "/" + name; };
+    const auto write = [&](UTexture2D* texture, const char* name)
+    { CallFunction(service, "Write", result, texture, getPath(name)); };
+    const auto read = [&](const char* name)
+    {
+        return CallFunction<UTexture2D*>(service, "Read", result, size, resolution, getPath(name), false,
+                                         "Cloth", false, "wrap", false, false);
+    };
+
+    const Bytes eight = {1, 2, 3, 4, 5, 6, 7, 8}, halves = {0, 0x3c, 0, 0x38, 0, 0, 0, 0x3c};
+
+    const struct
+    {
+        const char* name;
+        EPixelFormat format;
+        Bytes bytes;
+        EPixelFormat readFormat;
+        Bytes readBytes;
+    } cases[] = {
+        {"a.PNG", PF_B8G8R8A8, eight, PF_B8G8R8A8, eight},
+        {"a.dib", PF_R8G8B8A8, eight, PF_B8G8R8A8, {3, 2, 1, 4, 7, 6, 5, 8}},
+        {"a.tif", PF_R16F, {0, 0x3c, 0, 0x38}, PF_R16F, {0, 0x3c, 0, 0x38}},
+        {"b.tif", PF_A8, {1, 2}, PF_G8, {1, 2}},
+        {"a.exr", PF_FloatRGBA, halves, PF_FloatRGBA, halves},
+        {"b.exr",
+         PF_G8,
+         {0, 255},
+         PF_FloatRGBA,
+         {0, 0, 0, 0, 0, 0, 0, 0x3c, //
+          0, 0x3c, 0, 0x3c, 0, 0x3c, 0, 0x3c}},
+        {"c.exr", PF_B8G8R8A8, {0, 0, 255, 255}, PF_FloatRGBA, {0, 0x3c, 0, 0, 0, 0, 0, 0x3c}},
+        {"d.exr", PF_R32_FLOAT, {0, 0, 0, 0x3f}, PF_FloatRGBA, {0, 0x38, 0, 0x38, 0, 0x38, 0, 0x3c}},
+    };
+
+    for (const auto& [name, format, bytes, readFormat, readBytes] : cases)
+    {
+        SCOPED_TRACE(name);
+        const auto width = static_cast<std::uint16_t>(bytes.size() / GetPixelFormatInfo(format).blockBytes);
+        write(MakeTexture(format, width, 1, bytes), name);
+        ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+        const UTexture2D* const texture = read(name);
+        ASSERT_TRUE(texture) << project.messages;
+        EXPECT_EQ(texture->GetPixelFormat(), readFormat);
+        EXPECT_THAT(texture->PlatformData->Mips[0].BulkData, ElementsAreArray(readBytes));
+    }
+}
+
+TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
+{
+    UTexture2D* const texture = Load(GetPicture("rgba8.png"));
+    const TArray<UTexture2D*> two = {texture, Load(GetPicture("gray16.png"))};
+    const FString path = FPaths::projectUserDir + "/cloth.dat";
+    const auto write = [&](const TArray<UTexture2D*>& textures, const FString& extension, const FString& text,
+                           const FString& query)
+    {
+        CallFunction(service, "WriteFrames", result, textures, path, extension, text, query);
+        return project.TakeMessages();
+    };
+    EXPECT_EQ(write(two, "tiff", "a shirt", "/ifd/{ushort=270}"), "");
+    const std::string tiff = project.folder.Read("cloth.dat");
+    LoadFrames(ToBytes(tiff), "/ifd/{ushort=270}");
+    ASSERT_EQ(frames.size(), 2u) << project.messages;
+    EXPECT_EQ(frames[0]->PlatformData->Mips[0].BulkData, texture->PlatformData->Mips[0].BulkData);
+    EXPECT_EQ(frames[1]->GetPixelFormat(), PF_G16);
+    EXPECT_EQ(metadata, "a shirt");
+
+    // What fails leaves the file as it was.
+    constexpr const char* kNoFormat = "Error occurred: format is not supported.|";
+    constexpr const char* kNoFrames = "Error occurred: multi-frame images and metadata is not supported.|";
+    const auto getError = [](const char* step) { return std::string("Error occurred: ") + step + ".|"; };
+    EXPECT_EQ(write(two, "exr", "", ""), kNoFrames);
+    EXPECT_EQ(write({}, "exr", "", ""), kNoFrames);
+    EXPECT_EQ(write({texture}, "exr", "a shirt", ""), kNoFrames);
+    EXPECT_EQ(write({texture}, ".png", "", ""), kNoFormat);
+    EXPECT_EQ(write({two[1]}, "exr", "", ""), kNoFormat);
+    EXPECT_EQ(write({Load(Decode(testing::kDds))}, "png", "", ""),
+              "Error occurred: pixel format is not supported.|");
+    EXPECT_EQ(write({texture, nullptr}, "tiff", "", ""), "Error occurred: texture object is invalid.|");
+    EXPECT_EQ(write({texture}, "wmp", "", ""), getError("IWICImagingFactory::CreateEncoder"));
+    EXPECT_EQ(write(two, "png", "", ""), getError("IWICBitmapEncoder::CreateNewFrame"));
+    EXPECT_EQ(write({}, "png", "", ""), getError("system call failed"));
+    EXPECT_EQ(write({texture}, "png", "a", "b"), getError("IWICMetadataQueryWriter::SetMetadataByName"));
+    EXPECT_EQ(write({MakeTexture(PF_G8, 2, 1, {1})}, "png", "", ""),
+              getError("IWICBitmapFrameEncode::WritePixels"));
+    EXPECT_EQ(write({MakeTexture(PF_G8, 2, 1, {1})}, "exr", "", ""), getError("raw image is invalid"));
+    {
+        const testing::FullDisk fullDisk(100);
+        EXPECT_EQ(write({texture}, "png", "", ""), getError("file write failed"));
+    }
+    EXPECT_EQ(result, EKelvorResult::failed);
+    EXPECT_EQ(project.folder.Read("cloth.dat"), tiff);
+
+    EXPECT_EQ(write({texture}, "exr", "", "a query alone"), "");
 }
 
 TEST_F(TextureTest, MakesAssets)
