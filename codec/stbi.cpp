@@ -1,3 +1,4 @@
+#include "codec/bytes.hpp"
 #include "codec/reader.hpp"
 #include "runtime/bits/error/error.hpp"
 
@@ -46,6 +47,37 @@ stbi_uc* LoadPnm(const stbi_uc* bytes, int size, int& width, int& height, int& c
     return pixels;
 }
 
+/// Whether the pixels of an HDR file are all there. The library would wait for the rest of a run forever.
+bool IsWholeHdr(const stbi_uc* bytes, int size)
+{
+    stbi__context context;
+    stbi__start_mem(&context, bytes, size);
+    int width = 0, height = 0;
+    stbi__hdr_info(&context, &width, &height, nullptr);
+    const ByteReader reader{{reinterpret_cast<const char*>(context.img_buffer),
+                             static_cast<std::size_t>(context.img_buffer_end - context.img_buffer)}};
+    std::uint64_t offset = 0;
+    for (int y = 0; y < height; ++y)
+    {
+        const bool hasRuns =
+            width >= 8 && width < 32768 && reader.Get16(offset) == 0x202 && reader.Get8(offset + 2) < 128;
+        if (!hasRuns)
+            return y == 0 && reader.bytes.size() / 4 / width >= static_cast<std::size_t>(height);
+        offset += 4;
+        for (int channel = 0; channel < 4; ++channel)
+            for (int left = width; left > 0;)
+            {
+                if (offset >= reader.bytes.size())
+                    return false;
+                const auto count = static_cast<int>(reader.Get8(offset));
+                const bool isRun = count > 128;
+                left -= isRun ? count - 128 : count;
+                offset += isRun ? 2 : 1 + count;
+            }
+    }
+    return offset <= reader.bytes.size();
+}
+
 } // namespace
 
 std::optional<Image> ReadWithStbi(std::string_view file)
@@ -57,9 +89,10 @@ std::optional<Image> ReadWithStbi(std::string_view file)
     int width, height, channels;
     if (!stbi_info_from_memory(bytes, size, &width, &height, &channels))
         return {};
-    // An HDR file is unpacked to floats first.
-    CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height),
-              stbi_is_hdr_from_memory(bytes, size) ? 16 : 4);
+    const bool isHdr = stbi_is_hdr_from_memory(bytes, size); // which is unpacked to floats first
+    CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height), isHdr ? 16 : 4);
+    if (isHdr && !IsWholeHdr(bytes, size))
+        ORVAN_RAISE(rt::diag::IoError, "image file is malformed or not supported");
     const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
         file.starts_with("P5") || file.starts_with("P6")
             ? LoadPnm(bytes, size, width, height, channels)

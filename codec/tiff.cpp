@@ -8,7 +8,6 @@
 #include <cstring>
 #include <memory>
 #include <tiffio.h>
-#include <vector>
 
 namespace orvan::codec
 {
@@ -196,7 +195,7 @@ bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::ui
     }
     const std::uint16_t planeCount = layout.planes == PLANARCONFIG_SEPARATE ? layout.samples : 1;
     const std::size_t partSize = pixelSize / planeCount;
-    std::vector<std::uint8_t> tile(std::size_t{tileWidth} * tileHeight * partSize);
+    Array<std::uint8_t> tile(std::size_t{tileWidth} * tileHeight * partSize);
     if (static_cast<std::size_t>(isTiled ? TIFFTileSize(tiff) : TIFFScanlineSize(tiff)) != tile.size())
         return false;
 

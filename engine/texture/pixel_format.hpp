@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <cstdint>
 
 /// How a pixel, or a block of them, is stored. The numbers stand in files.
@@ -103,4 +104,18 @@ constexpr FPixelFormatInfo GetPixelFormatInfo(EPixelFormat format)
         break;
     }
     return {1, 1, 0};
+}
+
+/// The bytes that a level takes.
+constexpr std::uint64_t GetMipSize(EPixelFormat format, std::uint64_t width, std::uint64_t height)
+{
+    const FPixelFormatInfo info = GetPixelFormatInfo(format);
+    return (width + info.blockSizeX - 1) / info.blockSizeX *
+           ((height + info.blockSizeY - 1) / info.blockSizeY) * info.blockBytes;
+}
+
+/// How many levels there are at most, each with half the sides of the one before it, down to 1 x 1.
+constexpr int GetMaxMipCount(std::uint32_t width, std::uint32_t height)
+{
+    return std::bit_width(width | height);
 }

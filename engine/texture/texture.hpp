@@ -16,14 +16,6 @@ struct FTexture2DMipMap
     orvan::Array<std::uint8_t> BulkData;
 };
 
-/// The bytes that a level takes.
-constexpr std::uint64_t GetMipSize(EPixelFormat format, std::uint64_t width, std::uint64_t height)
-{
-    const FPixelFormatInfo info = GetPixelFormatInfo(format);
-    return (width + info.blockSizeX - 1) / info.blockSizeX *
-           ((height + info.blockSizeY - 1) / info.blockSizeY) * info.blockBytes;
-}
-
 /// What is drawn of a texture: the same picture at falling sizes, the largest first.
 struct FTexturePlatformData
 {

@@ -149,6 +149,13 @@ TEST(ReadWithStbi, ReadsOtherFormats)
     const std::string deep = "P5 2 1 65535\n\x12\x34\xff\x56";
     EXPECT_THAT(ReadWithStbi(deep)->pixels, ElementsAre(0x12, 0xff));
     EXPECT_THROW(ReadWithStbi({deep.data(), deep.size() - 1}), rt::diag::IoError);
+
+    // A row of 8 pixels: all red 128, green 64, blue 0, exponent 129.
+    const std::string hdr = std::string("#?RADIANCE\nFORMAT=32-bit_rle_rgbe\n\n-Y 1 +X 8\n")
+                                .append("\2\2\0\x08\x88\x80\x88\x40\x88\0\x88\x81", 12);
+    const std::optional<Image> light = ReadWithStbi(hdr);
+    EXPECT_THAT(std::vector(light->pixels.begin(), light->pixels.begin() + 4), ElementsAre(0, 186, 255, 255));
+    EXPECT_THROW(ReadWithStbi({hdr.data(), hdr.size() - 2}), rt::diag::IoError);
     EXPECT_FALSE(ReadWithStbi("just some text, and no image at all"));
 }
 

@@ -1,7 +1,7 @@
 #include "Source/Kelvor/services/texture_loading.hpp"
 
+#include "Source/Kelvor/services/texture_dds.hpp"
 #include "Source/Kelvor/system/tarsk.hpp"
-#include "codec/bytes.hpp"
 #include "codec/reader.hpp"
 #include "engine/texture/image.hpp"
 #include "runtime/bits/container/string/coerce.hpp"
@@ -57,7 +57,8 @@ FTexture2DMipMap& AddMip(FTexturePlatformData& data)
 /// Copies a level that is stored as it is drawn. No texture has levels below 1 x 1, and none may lack bytes.
 void AddStoredMip(FTexturePlatformData& data, std::string_view bytes)
 {
-    if (data.Mips.size() >= std::bit_width(static_cast<std::uint32_t>(std::max(data.SizeX, data.SizeY))))
+    if (std::ssize(data.Mips) >=
+        GetMaxMipCount(static_cast<std::uint32_t>(data.SizeX), static_cast<std::uint32_t>(data.SizeY)))
         RaiseMalformed();
     FTexture2DMipMap& mip = AddMip(data);
     const std::uint64_t size = GetMipSize(data.PixelFormat, mip.SizeX, mip.SizeY);
@@ -105,125 +106,11 @@ PlatformData LoadDocument(ObjectTree& objects, std::string_view source, rt::DocF
     return data;
 }
 
-/// The fields of a DDS file's header.
-class DdsHeader
+PlatformData LoadDds(const DdsTexture& texture)
 {
-public:
-    explicit DdsHeader(std::string_view source) : reader_{source} {}
-
-    /// Whether it is the file of a plain texture. Cube maps, volumes and arrays aren't.
-    bool IsTexture() const
-    {
-        constexpr std::uint32_t kRequired = 0x1007, kCubeOrVolume = 0x200200, kTexture2D = 3;
-        return reader_.bytes.size() > kSize && reader_.bytes.starts_with("DDS ") && reader_.Get32(4) == 124 &&
-               reader_.Get32(76) == 32 && (reader_.Get32(8) & kRequired) == kRequired &&
-               (reader_.Get32(112) & kCubeOrVolume) == 0 &&
-               (!HasExtension() ||
-                (reader_.Get32(kSize + 4) == kTexture2D && reader_.Get32(kSize + 12) == 1));
-    }
-
-    EPixelFormat GetFormat() const
-    {
-        constexpr std::uint32_t kHasCode = 0x4;
-        const std::string_view code = GetCode();
-        if (code == "BC5U")
-            return PF_BC5;
-        EPixelFormat format = PF_Unknown;
-        if (reader_.Get32(80) & kHasCode)
-        {
-            if (HasExtension())
-                format = GetExtendedFormat();
-            else if (code == std::string_view("q\0\0\0", 4))
-                format = PF_FloatRGBA;
-            else if (code == "DXT1")
-                format = PF_DXT1;
-            else if (code == "DXT3")
-                format = PF_DXT3;
-            else if (code == "DXT5")
-                format = PF_DXT5;
-            else if (code == "ATI1" || code == "BC4U" || code == "BC4S")
-                format = PF_BC4;
-            else if (code == "ATI2" || code == "BC5S")
-                format = PF_BC5;
-        }
-        return format != PF_Unknown ? format : GetColorFormat();
-    }
-
-    std::uint32_t GetWidth() const { return reader_.Get32(16); }
-
-    std::uint32_t GetHeight() const { return reader_.Get32(12); }
-
-    std::uint32_t GetMipCount() const { return std::max(reader_.Get32(28), 1u); }
-
-    std::uint64_t GetPixelOffset() const { return HasExtension() ? kSize + kExtensionSize : kSize; }
-
-private:
-    static constexpr std::uint64_t kSize = 128, kExtensionSize = 20;
-
-    std::string_view GetCode() const { return reader_.GetBytes(84, 4); }
-
-    bool HasExtension() const { return GetCode() == "DX10"; }
-
-    EPixelFormat GetExtendedFormat() const
-    {
-        switch (reader_.Get32(kSize))
-        {
-        case 10:
-            return PF_FloatRGBA;
-        case 71:
-        case 72:
-            return PF_DXT1;
-        case 74:
-        case 75:
-            return PF_DXT3;
-        case 77:
-        case 78:
-            return PF_DXT5;
-        case 80:
-        case 81:
-            return PF_BC4;
-        case 83:
-        case 84:
-            return PF_BC5;
-        case 87:
-        case 88:
-        case 91:
-        case 93:
-            return PF_B8G8R8A8;
-        default:
-            return PF_Unknown;
-        }
-    }
-
-    EPixelFormat GetColorFormat() const
-    {
-        constexpr std::uint32_t kIsRgb = 0x40;
-        const bool isBgra = (reader_.Get32(80) & kIsRgb) && reader_.Get32(88) == 32 &&
-                            reader_.Get32(92) == 0xff0000 && reader_.Get32(96) == 0xff00 &&
-                            reader_.Get32(100) == 0xff;
-        return isBgra ? PF_B8G8R8A8 : PF_Unknown;
-    }
-
-    codec::ByteReader reader_;
-};
-
-PlatformData LoadDds(std::string_view source, const DdsHeader& header, bool mipmapping)
-{
-    const EPixelFormat format = header.GetFormat();
-    if (format == PF_Unknown)
-        RaiseUnsupported();
-    PlatformData data = MakePlatformData(format, header.GetWidth(), header.GetHeight());
-    std::string_view rest = source.substr(std::min<std::uint64_t>(header.GetPixelOffset(), source.size()));
-    const std::uint32_t count = mipmapping ? header.GetMipCount() : 1;
-    for (std::uint32_t i = 0; i < count; ++i)
-    {
-        const std::uint32_t shift = std::min(i, 31u);
-        const std::uint64_t size = GetMipSize(format, std::max(header.GetWidth() >> shift, 1u),
-                                              std::max(header.GetHeight() >> shift, 1u));
-        const std::string_view level = rest.substr(0, size);
+    PlatformData data = MakePlatformData(texture.format, texture.width, texture.height);
+    for (const std::string_view level : texture.levels)
         AddStoredMip(*data, level);
-        rest.remove_prefix(level.size());
-    }
     return data;
 }
 
@@ -334,9 +221,9 @@ const char* LoadWithAny(ObjectTree& objects, std::string_view source, const Load
         image.frames.push_back(LoadDocument(objects, source, *format, options.mipmapping));
         return "Tarsk";
     }
-    if (const DdsHeader header(source); header.IsTexture())
+    if (const std::optional<DdsTexture> texture = ReadDds(source, options.mipmapping))
     {
-        image.frames.push_back(LoadDds(source, header, options.mipmapping));
+        image.frames.push_back(LoadDds(*texture));
         return "Dds";
     }
     if (LoadFrames(source, options, true, image))
