@@ -141,8 +141,11 @@ FColor Unpack(EPixelFormat format, const Byte* s)
 
 TArray<FColor> UnpackColors(EPixelFormat format, const FTexture2DMipMap& mip)
 {
+    const std::size_t size = GetMipSize(format, mip.SizeX, mip.SizeY);
     const std::size_t blockBytes = std::max<std::size_t>(GetPixelFormatInfo(format).blockBytes, 1);
-    TArray<FColor> colors(mip.BulkData.size() / blockBytes);
+    if (mip.SizeX == 0 || mip.SizeY == 0 || mip.BulkData.size() < size)
+        ORVAN_RAISE(rt::diag::ValueError, "texture object is invalid");
+    TArray<FColor> colors(std::max<std::size_t>(size / blockBytes, 1));
     const Byte* source = mip.BulkData.data();
     for (FColor& color : colors)
     {

@@ -474,6 +474,8 @@ TEST_F(TextureTest, AveragesColors)
     const FColor gray = {127, 127, 127, 255};
     EXPECT_EQ(GetAverage(nullptr), gray);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: texture object is invalid.|");
+    EXPECT_EQ(GetAverage(MakeTexture(PF_G8, 2, 2, {1, 2, 3})), gray);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: texture object is invalid.|");
     EXPECT_EQ(GetAverage(MakeTexture(PF_BC5, 1, 1, Bytes(16))), gray);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: pixel format is not supported.|");
 }
