@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 #include <exception>
 #include <string>
 #include <string_view>
@@ -45,17 +46,21 @@ inline void Append(std::string& bytes, std::uint32_t value, int size)
         bytes += static_cast<char>(value >> (i * 8) & 0xff);
 }
 
-/// Appends bytes for a library in C, which can't take an exception. False without enough memory.
-inline bool Append(std::string& bytes, const void* added, std::size_t size) noexcept
-try
+/// Writes bytes at a place in a file in memory, which grows if need be. For libraries in C, which can't take
+/// an exception: false without enough memory.
+inline bool Put(std::string& file, std::size_t position, const void* bytes, std::size_t size) noexcept
 {
-    bytes.append(static_cast<const char*>(added), size);
-    return true;
-}
-
-catch (const std::exception&)
-{
-    return false;
+    try
+    {
+        if (file.size() < position + size)
+            file.resize(position + size);
+        std::memcpy(file.data() + position, bytes, size);
+        return true;
+    }
+    catch (const std::exception&)
+    {
+        return false;
+    }
 }
 
 } // namespace orvan::codec

@@ -177,8 +177,8 @@ std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
     std::string file;
     const auto write = [](GifFileType* gif, const GifByteType* bytes, int size)
     {
-        const auto count = static_cast<std::size_t>(size);
-        return Append(*static_cast<std::string*>(gif->UserData), bytes, count) ? size : 0;
+        std::string& target = *static_cast<std::string*>(gif->UserData);
+        return Put(target, target.size(), bytes, static_cast<std::size_t>(size)) ? size : 0;
     };
     std::unique_ptr<GifFileType, GifFinisher> gif(EGifOpen(&file, write, nullptr));
     if (!gif)

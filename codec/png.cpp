@@ -171,7 +171,7 @@ private:
     static void Write(png_structp png, png_bytep bytes, std::size_t size)
     {
         auto* const self = static_cast<PngEncoder*>(png_get_io_ptr(png));
-        if (!Append(self->file_, bytes, size))
+        if (!Put(self->file_, self->file_.size(), bytes, size))
             png_error(png, "not enough memory");
     }
 

@@ -1,3 +1,4 @@
+#include "codec/bytes.hpp"
 #include "codec/formats.hpp"
 
 #include <Imath/half.h>
@@ -100,21 +101,14 @@ struct Target
         return size;
     }
 
-    static tmsize_t Write(thandle_t handle, void* bytes, tmsize_t size) noexcept
-    try
+    static tmsize_t Write(thandle_t handle, void* bytes, tmsize_t size)
     {
         auto& self = *static_cast<Target*>(handle);
         const auto count = static_cast<std::size_t>(size);
-        if (self.file.size() < self.position + count)
-            self.file.resize(self.position + count);
-        std::memcpy(self.file.data() + self.position, bytes, count);
+        if (!Put(self.file, self.position, bytes, count))
+            return 0;
         self.position += count;
         return size;
-    }
-
-    catch (const std::exception&)
-    {
-        return 0;
     }
 
     static toff_t Seek(thandle_t handle, toff_t offset, int origin)
@@ -223,10 +217,9 @@ bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::ui
 /// Fills the image with what the library can't convert: red first, as it does.
 bool ReadFloats(TIFF* tiff, const Layout& layout, Image& image)
 {
-    const int sampleSize = layout.bits / 8;
-    if (sampleSize != 2 && sampleSize != 4)
+    if (layout.bits != 16 && layout.bits != 32)
         return false;
-    const std::size_t pixelSize = std::size_t{layout.samples} * layout.bits / 8;
+    const std::size_t sampleSize = layout.bits / 8, pixelSize = layout.samples * sampleSize;
     CheckSize(layout.width, layout.height, pixelSize);
     Array<std::uint8_t> stored(layout.width * pixelSize * layout.height);
     if (!ReadStored(tiff, layout, pixelSize, stored.data()))
@@ -239,7 +232,7 @@ bool ReadFloats(TIFF* tiff, const Layout& layout, Image& image)
     {
         const auto get = [&](std::size_t place) -> float
         {
-            const std::uint8_t* const sample = pixel + place * static_cast<std::size_t>(sampleSize);
+            const std::uint8_t* const sample = pixel + place * sampleSize;
             if (sampleSize == 2)
                 return *reinterpret_cast<const Imath::half*>(sample);
             return *reinterpret_cast<const float*>(sample);
