@@ -32,6 +32,12 @@ struct ByteReader
 
     std::uint32_t Get32(std::uint64_t offset) const { return Get(offset, 4); }
 
+    std::uint64_t Get64(std::uint64_t offset) const
+    {
+        const std::uint64_t first = Get32(offset), second = Get32(offset + 4);
+        return isBigEndian ? first << 32 | second : second << 32 | first;
+    }
+
     /// As many bytes as there are, up to a size.
     std::string_view GetBytes(std::uint64_t offset, std::uint64_t size) const
     {

@@ -102,15 +102,16 @@ void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view 
 {
     constexpr std::uint32_t kAscii = 2, kProperties = 700;
     const ByteReader reader{tiff, tiff.starts_with('M')};
-    const std::uint32_t count = reader.Get16(offset);
-    for (std::uint32_t i = 0; i < count; ++i)
+    const bool isBig = reader.Get16(2) == 43; // a file that may have more than 4 GB
+    const auto getSize = [&](std::uint64_t at) { return isBig ? reader.Get64(at) : reader.Get32(at); };
+    const std::uint64_t wordSize = isBig ? 8 : 4, entrySize = 4 + 2 * wordSize;
+    const std::uint64_t count = isBig ? reader.Get64(offset) : reader.Get16(offset);
+    offset += isBig ? 8 : 2;
+    for (std::uint64_t i = 0; i < count && offset + entrySize <= tiff.size(); ++i, offset += entrySize)
     {
-        const std::uint64_t entry = offset + 2 + std::uint64_t{i} * 12;
-        if (entry + 12 > tiff.size())
-            return;
-        const std::uint32_t tag = reader.Get16(entry), type = reader.Get16(entry + 2);
-        const std::uint32_t size = reader.Get32(entry + 4);
-        const std::string_view bytes = reader.GetBytes(size > 4 ? reader.Get32(entry + 8) : entry + 8, size);
+        const std::uint32_t tag = reader.Get16(offset), type = reader.Get16(offset + 2);
+        const std::uint64_t size = getSize(offset + 4), place = offset + 4 + wordSize;
+        const std::string_view bytes = reader.GetBytes(size > wordSize ? getSize(place) : place, size);
         if (tag == kProperties)
         {
             ReadProperties(metadata, std::string(prefix) + "xmp/", bytes);

@@ -127,6 +127,16 @@ TEST(ReadFrames, UnpacksRunsOfColors)
                                           17, 18, 19, 255, 17, 18, 19, 255, 17, 18, 19, 255, 1, 2, 3, 255));
 }
 
+TEST(ReadTiffTags, KnowsLargeFiles)
+{
+    const std::string_view file("II+\0\x08\0\0\0\x10\0\0\0\0\0\0\0" // the directory stands at 16
+                                "\1\0\0\0\0\0\0\0\x0e\1\2\0\3\0\0\0\0\0\0\0ab\0\0\0\0\0\0",
+                                44);
+    Metadata metadata;
+    ReadTiffTags(metadata, "/ifd/", file, 16);
+    EXPECT_EQ(metadata, (Metadata{{"/ifd/{ushort=270}", "ab"}}));
+}
+
 TEST(ReadProperties, FindsAttributesElementsAndFirstItems)
 {
     Metadata metadata;
