@@ -4,6 +4,7 @@
 #include "Source/Kelvor/services/texture_loading.hpp"
 #include "Source/Kelvor/services/texture_saving.hpp"
 #include "Source/Kelvor/system/asset.hpp"
+#include "Source/Kelvor/system/encoding.hpp"
 #include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/texture/image.hpp"
@@ -16,6 +17,7 @@
 #include <array>
 #include <cstring>
 
+using orvan::kelvor::AsText;
 using orvan::kelvor::LoadedImage;
 using orvan::kelvor::Try;
 namespace bits = orvan::rt::bits;
@@ -26,11 +28,6 @@ namespace
 {
 
 const FHeader kHeader = {"/Script/Kelvor", "services/texture_030419"};
-
-std::string_view AsText(const TArray<std::uint8_t>& bytes)
-{
-    return {reinterpret_cast<const char*>(bytes.data()), bytes.size()};
-}
 
 const FTexturePlatformData& GetPlatformData(const UTexture2D* texture)
 {
