@@ -441,11 +441,11 @@ UKelvorDocumentReference* UKelvorDocumentReference::Merge(EKelvorResult& result,
                {
                    const const_string text = ToConstString(query);
                    TagTree& node = Dereference();
-                   TagTree& merged = source
-                                         ? orvan::rt::bits::ttree::Merge(node, Query(text),
-                                                                         std::as_const(Dereference(source)),
-                                                                         ToCombiner(combiner))
-                                         : orvan::rt::bits::ttree::Merge(node, Query(text));
+                   TagTree& merged =
+                       source ? orvan::rt::bits::ttree::Merge(node, Query(text),
+                                                              std::as_const(Dereference(source)),
+                                                              ToCombiner(combiner))
+                              : orvan::rt::bits::ttree::Merge(node, Query(text), orvan::ExtendEmptySource());
                    return MakeReference(merged);
                });
 }

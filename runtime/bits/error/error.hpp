@@ -89,11 +89,6 @@ template <typename Value>
 using ValueInfo = boost::error_info<detail::ValueInfoTag<Value>, Value>;
 
 // A detail made from a string literal views it. These own a copy of a text that may go away.
-inline PhraseInfo MakePhraseInfo(std::string_view text)
-{
-    return PhraseInfo(const_string::Copy(text));
-}
-
 inline DetailsInfo MakeDetailsInfo(std::string_view text)
 {
     return DetailsInfo(const_string::Copy(text));

@@ -125,6 +125,20 @@ TEST_F(DocumentTest, Combines)
     EXPECT_EQ(TextOf(document), "a=2, b");
 }
 
+TEST_F(DocumentTest, MergesNewNodesWithoutASource)
+{
+    auto* const document = Make("");
+    const auto merge = [&](const FString& query)
+    { return CallFunction<UKelvorDocumentReference*>(document, "Merge", result, query); };
+    for (const int path : {1, 2})
+        CallFunction(merge("Paths.[-1]"), "AttachInteger", result, path);
+    EXPECT_EQ(TextOf(document), "Paths{''=1, ''=2}");
+
+    EXPECT_EQ(merge("Paths"), nullptr) << "it is there already";
+    EXPECT_EQ(result, EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: fail to merge path.|");
+}
+
 TEST_F(DocumentTest, ReferencesNoticeTheEndOfTheirNode)
 {
     auto* const document = Make("a{b=1}, c");
