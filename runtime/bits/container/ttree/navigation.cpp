@@ -256,9 +256,9 @@ struct Selection
 };
 
 template <typename Payload>
-Selection<Payload> Walk(BasicTagTree<Payload>& tree, const Path& path)
+Selection<Payload> Walk(BasicTagTree<Payload>& tree, std::span<const PathAtom> atoms)
 {
-    StepReader steps(path.Atoms(), StepReader::Purpose::Select);
+    StepReader steps(atoms, StepReader::Purpose::Select);
     Selection<Payload> selection{&tree, Select(tree, steps.Next())};
     while (selection.child && steps.HasNext())
     {
@@ -273,7 +273,19 @@ Selection<Payload> Walk(BasicTagTree<Payload>& tree, const Path& path)
 template <typename Payload>
 BasicTagTree<Payload>* Find(BasicTagTree<Payload>& tree, const Path& path)
 {
-    Tagged<Payload>* const child = Walk(tree, path).child;
+    // Most paths are plain tags, which need no reader.
+    BasicTagTree<Payload>* node = &tree;
+    std::span<const PathAtom> atoms = path.Atoms();
+    for (; !atoms.empty() && atoms.front().kind == PathAtom::Kind::Tag; atoms = atoms.subspan(1))
+    {
+        Tagged<Payload>* const child = node->FindUnique(atoms.front().text);
+        if (!child)
+            return nullptr;
+        node = &child->tree;
+    }
+    if (atoms.empty())
+        return node;
+    Tagged<Payload>* const child = Walk(*node, atoms).child;
     return child ? &child->tree : nullptr;
 }
 
@@ -338,7 +350,7 @@ BasicTagTree<Payload>& Combine(BasicTagTree<Payload>& destination,
 template <typename Payload>
 void Erase(BasicTagTree<Payload>& tree, const Path& path)
 {
-    const Selection<Payload> selection = Walk(tree, path);
+    const Selection<Payload> selection = Walk(tree, path.Atoms());
     if (!selection.child)
         ORVAN_RAISE(NavigationError, "fail to erase path", QueryInfo(path.ToText()));
     selection.parent->Erase(*selection.child);
