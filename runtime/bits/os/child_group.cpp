@@ -15,8 +15,7 @@ namespace
 
 /// Reads the numbers of the children until this process is gone, and kills them and the process group. They
 /// may signal the group themselves.
-constexpr const char* kGuard = "trap '' HUP INT TERM; "
-                               "while read -r child; do children=\"$children $child\"; done; "
+constexpr const char* kGuard = "while read -r child; do children=\"$children $child\"; done; "
                                "kill -KILL $children 0 2>/dev/null";
 
 } // namespace
@@ -40,9 +39,9 @@ void ChildGroup::Start(Command command)
     children_.reserve(children_.size() + 1); // nothing may fail once the child runs
     command.group = children_.front();
     command.endsWithThread = false;
+    // The guard hears of it from the child itself: this process may be killed at any moment.
+    command.announcement = guardLine_.Get();
     children_.push_back(StartChild(command));
-    const std::string line = std::to_string(children_.back()) + "\n";
-    ::send(guardLine_.Get(), line.data(), line.size(), MSG_NOSIGNAL);
 }
 
 void ChildGroup::StartGuard()
@@ -57,6 +56,7 @@ void ChildGroup::StartGuard()
                                     .arguments = {"-c", kGuard},
                                     .group = 0,
                                     .input = input.Get(),
+                                    .ignoresEndings = true,
                                     .endsWithThread = false}));
 }
 

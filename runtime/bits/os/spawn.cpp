@@ -7,11 +7,14 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <charconv>
 #include <csignal>
 #include <fcntl.h>
+#include <iterator>
 #include <linux/close_range.h>
 #include <optional>
 #include <sys/prctl.h>
+#include <sys/socket.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -62,6 +65,15 @@ struct Failure
                 diag::MakeErrorCodeInfo(failure.code));
 }
 
+/// Whether anybody reads it is not the child's concern.
+void AnnounceProcess(int socket)
+{
+    char line[16];
+    char* const end = std::to_chars(line, std::end(line) - 1, ::getpid()).ptr;
+    *end = '\n';
+    ::send(socket, line, end + 1 - line, MSG_NOSIGNAL);
+}
+
 /// What the child does before it becomes the program. Other threads may have held any lock at the fork, so it
 /// only makes system calls. It returns if one of them fails.
 Failure Become(char* const* arguments, const Command& command, pid_t parent)
@@ -74,6 +86,8 @@ Failure Become(char* const* arguments, const Command& command, pid_t parent)
         ::_exit(1);
     if (command.group >= 0 && ::setpgid(0, command.group) != 0)
         return failure();
+    if (command.announcement != -1)
+        AnnounceProcess(command.announcement);
     if (!command.endsWithThread && ::prctl(PR_SET_PDEATHSIG, 0) != 0)
         return failure();
     if (!command.folder.empty() && ::chdir(command.folder.c_str()) != 0)
@@ -84,6 +98,11 @@ Failure Become(char* const* arguments, const Command& command, pid_t parent)
     ::sigemptyset(&none);
     ::sigprocmask(SIG_SETMASK, &none, nullptr);
     ::signal(SIGPIPE, SIG_DFL);
+    if (command.ignoresEndings)
+    {
+        for (const int ending : {SIGHUP, SIGINT, SIGTERM})
+            ::signal(ending, SIG_IGN);
+    }
 
     const int input = command.input != -1 ? command.input : ::open("/dev/null", O_RDONLY | O_CLOEXEC);
     if (input == -1 || ::dup2(input, STDIN_FILENO) == -1 || ::fcntl(STDIN_FILENO, F_SETFD, 0) == -1)

@@ -22,6 +22,10 @@ struct Command
     int group = -1;
     /// The open file that it reads from; if -1, it has no input.
     int input = -1;
+    /// The socket, if any, that gets a line with its process id before it runs.
+    int announcement = -1;
+    /// Whether it ignores the signals that usually end a program or a group, from the very start.
+    bool ignoresEndings = false;
     /// Whether it is killed when the calling thread ends, however that happens.
     bool endsWithThread = true;
 };

@@ -96,8 +96,7 @@ exec 9>"$1"
 trap '' TERM
 kill 0 # and with it whoever guards the group
 sleep 1000 &
-echo up >&9
-exec setsid sleep 1000)");
+exec setsid sh -c 'echo up >&9; exec sleep 1000')");
     const pid_t host = ::fork();
     if (host == 0)
     {
