@@ -1,5 +1,6 @@
 #include "runtime/bits/storage/filesystem/file_hold.hpp"
 
+#include <cerrno>
 #include <fcntl.h>
 #include <sys/file.h>
 #include <sys/stat.h>
@@ -16,7 +17,8 @@ os::FileDescriptor HoldFile(const boost::filesystem::path& path)
         struct stat status;
         if (!file || ::fstat(file.Get(), &status) != 0 || !S_ISREG(status.st_mode))
             return os::FileDescriptor();
-        ::flock(file.Get(), LOCK_SH);
+        while (::flock(file.Get(), LOCK_SH) != 0 && errno == EINTR)
+            continue;
         // It may have been removed since it was opened.
         if (file.IsAt(path.c_str()))
             return file;
