@@ -3,7 +3,9 @@
 #include "physics/tailor/common.hpp"
 #include "runtime/bits/error/error.hpp"
 
-#include <limits>
+#include <boost/geometry/algorithms/distance.hpp>
+#include <boost/geometry/geometries/point.hpp>
+#include <boost/geometry/index/rtree.hpp>
 
 namespace orvan::physics
 {
@@ -86,26 +88,24 @@ void Smooth(Points& positions, std::span<const Triangle> triangles, const std::v
 /// Gives each of the other vertices the texture between three on the outline that are around it.
 void StretchTexture(std::span<Vector2> uvs, const Points& positions, const std::vector<bool>& isPlaced)
 {
-    std::vector<int> outline;
+    namespace index = boost::geometry::index;
+    using Point = boost::geometry::model::point<float, 2, boost::geometry::cs::cartesian>;
+    using Entry = std::pair<Point, int>;
+    std::vector<Entry> entries;
     for (int vertex = 0; vertex < static_cast<int>(positions.size()); ++vertex)
     {
-        if (isPlaced[vertex])
-            outline.push_back(vertex);
+        const auto& [x, y] = positions[vertex];
+        if (isPlaced[vertex] && std::isfinite(x + y))
+            entries.push_back({{x, y}, vertex});
     }
-    const auto findNearest = [&](const Vector2& point, auto isCandidate)
+    const index::rtree<Entry, index::quadratic<16, 4>> outline(entries);
+    const auto findNearest = [&](const Vector2& point, const auto& isCandidate)
     {
-        int nearest = -1;
-        float leastSquares = std::numeric_limits<float>::infinity();
-        for (const int vertex : outline)
-        {
-            const Vector2 way = positions[vertex] - point;
-            if (Dot(way, way) < leastSquares && isCandidate(way))
-            {
-                leastSquares = Dot(way, way);
-                nearest = vertex;
-            }
-        }
-        return nearest;
+        const auto isWanted = [&](const Entry& entry)
+        { return isCandidate(positions[entry.second] - point); };
+        const auto found =
+            outline.qbegin(index::satisfies(isWanted) && index::nearest(Point(point.x, point.y), 1));
+        return found == outline.qend() ? -1 : found->second;
     };
 
     for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
