@@ -10,8 +10,8 @@ extern "C" const char* __lsan_default_suppressions()
     return "leak:libpocl\nleak:libLLVM\n";
 }
 
-/// Read by the address sanitizer. The leak check would follow wrong addresses to the thread-local data of libraries
-/// that the CPU device loads, and crash at exit.
+/// Read by the address sanitizer. The leak check would follow wrong addresses to the thread-local data of
+/// libraries that the CPU device loads, and crash at exit.
 extern "C" const char* __asan_default_options()
 {
     return "intercept_tls_get_addr=0";

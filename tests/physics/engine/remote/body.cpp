@@ -307,7 +307,8 @@ TEST_F(SharedRemoteBodyTest, GivesUpTheLockOfADeadProcess)
     Step();
     EXPECT_EQ(scene_->GetSteps(), 0u);
     const TagTree answer = peer_.Take().at(0);
-    EXPECT_EQ(Text(Resolve(answer, Tag("Exception") / "Message")), "Error occurred: shared mutex is abandoned.");
+    EXPECT_EQ(Text(Resolve(answer, Tag("Exception") / "Message")),
+              "Error occurred: shared mutex is abandoned.");
 }
 
 TEST_F(SharedRemoteBodyTest, MapsNothingBehindTheEndOfTheMemory)
