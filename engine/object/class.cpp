@@ -197,9 +197,10 @@ UClass::UClass(FClassRecord record) : UObject(classOfClasses, record.name.c_str(
     for (const UFunction& function : record_.functions)
         functions_.emplace(function.name, &function);
     if (record_.super)
-        references_.assign(record_.super->references_.begin(), record_.super->references_.end());
-    if (record_.super)
+    {
+        references_ = record_.super->references_;
         record_.flags = record_.flags | (record_.super->record_.flags & kInheritedFlags);
+    }
     for (const FProperty& property : record_.properties)
     {
         if (property.type->visitReferences)
