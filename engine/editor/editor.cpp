@@ -142,6 +142,6 @@ void FLevelEditorModule::ChangeMap(UWorld* next)
 
 AActor* IPlacementModeModule::Place(const FPlaceableItem& item)
 {
-    UWorld* const world = GEditor ? GEditor->GetEditorWorldContext().world.Get() : nullptr;
+    UWorld* const world = GetEditorWorld();
     return world && item.type->IsChildOf(AActor::StaticClass()) ? world->SpawnActor(*item.type) : nullptr;
 }

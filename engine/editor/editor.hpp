@@ -103,6 +103,12 @@ private:
 /// Null in a program without an editor.
 inline std::unique_ptr<UEditorEngine> GEditor;
 
+/// The world that is being edited; null without one, or without an editor.
+inline UWorld* GetEditorWorld()
+{
+    return GEditor ? GEditor->GetEditorWorldContext().world.Get() : nullptr;
+}
+
 enum class EMapChangeType
 {
     LoadMap,

@@ -144,7 +144,7 @@ void UKelvorCustomLayout::Unregister(const UClass& type)
 
 UUserWidget* UKelvorCustomLayout::MakeWidget(UObject& object)
 {
-    UWorld* world = GEditor ? GEditor->GetEditorWorldContext().world.Get() : nullptr;
+    UWorld* world = GetEditorWorld();
     if (!world)
         world = UEngine::GetWorldFromContextObject(&object, EGetWorldErrorMode::ReturnNull);
     UUserWidget* const widget = CreateWidget(world, IsLive(blueprint) ? blueprint->generatedClass : nullptr);

@@ -163,7 +163,7 @@ UWorld* UKelvorFundamentalLibrary::CastToWorld(EKelvorResult& result, UObject* o
 
 UWorld* UKelvorFundamentalLibrary::GetEditorWorld()
 {
-    return GEditor ? GEditor->GetEditorWorldContext().world.Get() : nullptr;
+    return ::GetEditorWorld();
 }
 
 UWorld* UKelvorFundamentalLibrary::GetGameWorld()
