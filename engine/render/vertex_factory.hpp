@@ -108,7 +108,13 @@ public:
         std::int32_t LightMapCoordinateIndex = -1;
     };
 
-    using FVertexFactory::FVertexFactory;
+    FLocalVertexFactory(ERHIFeatureLevel featureLevel, const char* debugName)
+        : FVertexFactory(featureLevel), debugName_(debugName)
+    {
+    }
+
+    /// Tells whose factory it is.
+    const char* GetDebugName() const { return debugName_; }
 
     void SetData(FDataType data) { data_ = std::move(data); }
 
@@ -117,6 +123,7 @@ public:
     FVertexStreams GetStreams(const FGeometryCacheVertexFactoryUserData*) const override { return data_; }
 
 private:
+    const char* debugName_;
     FDataType data_;
 };
 

@@ -16,7 +16,8 @@ FRenderCommand initRayTracing("InitKelvorMeshRayTracingGeometry");
 FRenderCommand addRayTracingBatch("AddKelvorMeshRayTracingGeometryBatch");
 FRenderCommand rebuildRayTracing("RebuildKelvorMeshRayTracingGeometry");
 
-const FName kRayTracingName = "KelvorMeshBuffer";
+const char* const kDebugName = "KelvorMeshBuffer";
+const FName kRayTracingName = kDebugName;
 
 /// A scalar from -1 to 1 as 0 to 254.
 std::uint8_t PackScalar(float scalar)
@@ -60,7 +61,7 @@ Buffer::Buffer(ERHIFeatureLevel featureLevel, EKelvorVertexFactory vertexFactory
     if (IsGeometryCache())
         vertexFactory_ = std::make_shared<FGeometryCacheVertexVertexFactory>(featureLevel);
     else
-        vertexFactory_ = std::make_shared<FLocalVertexFactory>(featureLevel);
+        vertexFactory_ = std::make_shared<FLocalVertexFactory>(featureLevel, kDebugName);
 }
 
 void Buffer::Create(UKelvorNumericGeometry& geometry)

@@ -260,7 +260,9 @@ TEST_F(Mesh, LetsShadersReadItsBuffers)
     const auto readData = [&]() -> const FLocalVertexFactory::FDataType&
     {
         Create(0, MakeSquare());
-        return dynamic_cast<const FLocalVertexFactory&>(*Draw().at(0).batch.VertexFactory).GetData();
+        const auto& factory = dynamic_cast<const FLocalVertexFactory&>(*Draw().at(0).batch.VertexFactory);
+        EXPECT_STREQ(factory.GetDebugName(), "KelvorMeshBuffer");
+        return factory.GetData();
     };
     const FLocalVertexFactory::FDataType& data = readData();
     EXPECT_EQ(data.NumTexCoords, 1);
