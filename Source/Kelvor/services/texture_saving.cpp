@@ -2,7 +2,7 @@
 
 #include "codec/writer.hpp"
 #include "engine/texture/image.hpp"
-#include "runtime/bits/error/error.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_writer.hpp"
 
 #include <algorithm>
@@ -133,6 +133,23 @@ std::string PackWithEngine(const FTexturePlatformData& frame, const FString& ext
     return file;
 }
 
+/// The image library has a name of its own for a file that can't be opened.
+rt::bits::fs::FileWriter OpenTarget(const boost::filesystem::path& target, bool isForLibrary)
+{
+    try
+    {
+        return rt::bits::fs::FileWriter(target);
+    }
+    catch (const diag::IoError& error)
+    {
+        const auto* const code = boost::get_error_info<diag::ErrorCodeInfo>(error);
+        if (!isForLibrary || !code)
+            throw;
+        ORVAN_RAISE(diag::OsError, "IWICStream::InitializeFromFilename", rt::bits::fs::PathInfo(target),
+                    diag::ErrorCodeInfo(*code));
+    }
+}
+
 } // namespace
 
 const char* SaveImage(const std::vector<const FTexturePlatformData*>& frames,
@@ -144,7 +161,7 @@ const char* SaveImage(const std::vector<const FTexturePlatformData*>& frames,
         ORVAN_RAISE(diag::NotImplementedError, "multi-frame images and metadata is not supported");
     const std::string file =
         kind ? PackFrames(frames, *kind, item) : PackWithEngine(*frames.front(), extension);
-    rt::bits::fs::FileWriter writer(target);
+    rt::bits::fs::FileWriter writer = OpenTarget(target, kind != nullptr);
     writer.Write(file);
     writer.Commit();
     return kind ? "Wic" : "Unreal";

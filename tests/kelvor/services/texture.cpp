@@ -413,6 +413,14 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
     EXPECT_EQ(project.folder.Read("cloth.dat"), tiff);
 
     EXPECT_EQ(write({texture}, "exr", "", "a query alone"), "");
+
+    const auto writeToMissingFolder = [&](const char* name)
+    {
+        CallFunction(service, "Write", result, texture, FPaths::projectUserDir + "/missing/" + name);
+        return project.TakeMessages();
+    };
+    EXPECT_EQ(writeToMissingFolder("cloth.png"), getError("IWICStream::InitializeFromFilename"));
+    EXPECT_EQ(writeToMissingFolder("cloth.exr"), getError("file opening failed"));
 }
 
 TEST_F(TextureTest, MakesAssets)
