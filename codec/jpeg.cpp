@@ -15,6 +15,25 @@ constexpr int kMetadataMarker = JPEG_APP0 + 1;
 // What begins such a marker.
 constexpr std::string_view kTags("Exif\0\0", 6), kProperties("http://ns.adobe.com/xap/1.0/\0", 29);
 
+/// Where the library goes when a call fails, and what it says.
+struct JpegErrors : jpeg_error_mgr
+{
+    std::jmp_buf jump;
+    char text[JMSG_LENGTH_MAX] = "";
+
+    JpegErrors() : jpeg_error_mgr{}
+    {
+        jpeg_std_error(this);
+        error_exit = [](j_common_ptr jpeg)
+        {
+            auto* const self = static_cast<JpegErrors*>(jpeg->err);
+            self->format_message(jpeg, self->text);
+            std::longjmp(self->jump, 1);
+        };
+        output_message = [](j_common_ptr) {};
+    }
+};
+
 /// The library leaves a failed call by a jump. So each group of calls stands in a method of its own that has
 /// nothing to destroy.
 class JpegDecoder
@@ -22,10 +41,7 @@ class JpegDecoder
 public:
     JpegDecoder()
     {
-        jpeg_.err = jpeg_std_error(&errors_);
-        jpeg_.client_data = this;
-        errors_.error_exit = &Fail;
-        errors_.output_message = [](j_common_ptr) {};
+        jpeg_.err = &errors_;
         progress_.progress_monitor = &LimitScans;
     }
 
@@ -35,7 +51,7 @@ public:
 
     bool ReadHeader(std::string_view file)
     {
-        if (setjmp(jump_))
+        if (setjmp(errors_.jump))
             return false;
         jpeg_create_decompress(&jpeg_);
         jpeg_.progress = &progress_;
@@ -75,7 +91,7 @@ public:
 
     bool ReadPixels(std::uint8_t* pixels, std::size_t rowSize)
     {
-        if (setjmp(jump_))
+        if (setjmp(errors_.jump))
             return false;
         const bool isForPrint = jpeg_.num_components == 4;
         jpeg_.out_color_space = isForPrint                                ? JCS_CMYK
@@ -92,7 +108,7 @@ public:
         return true;
     }
 
-    const char* GetError() const { return error_; }
+    const char* GetError() const { return errors_.text; }
 
 private:
     /// Adobe's programs store how much light an ink lets through, not how much of it there is.
@@ -112,43 +128,28 @@ private:
         }
     }
 
-    static void Fail(j_common_ptr jpeg)
-    {
-        auto* const self = static_cast<JpegDecoder*>(jpeg->client_data);
-        jpeg->err->format_message(jpeg, self->error_);
-        std::longjmp(self->jump_, 1);
-    }
-
     /// Each scan goes over the whole image, and a small file can have very many.
     static void LimitScans(j_common_ptr jpeg)
     {
         constexpr int kMaxScans = 200;
         if (jpeg->is_decompressor && reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > kMaxScans)
         {
-            auto* const self = static_cast<JpegDecoder*>(jpeg->client_data);
-            std::snprintf(self->error_, sizeof self->error_, "too many scans");
-            std::longjmp(self->jump_, 1);
+            auto* const errors = static_cast<JpegErrors*>(jpeg->err);
+            std::snprintf(errors->text, sizeof errors->text, "too many scans");
+            std::longjmp(errors->jump, 1);
         }
     }
 
     jpeg_decompress_struct jpeg_{};
-    jpeg_error_mgr errors_{};
+    JpegErrors errors_;
     jpeg_progress_mgr progress_{};
-    std::jmp_buf jump_;
-    char error_[JMSG_LENGTH_MAX] = "";
 };
 
 /// Like the decoder.
 class JpegEncoder
 {
 public:
-    JpegEncoder()
-    {
-        jpeg_.err = jpeg_std_error(&errors_);
-        jpeg_.client_data = this;
-        errors_.error_exit = &Fail;
-        errors_.output_message = [](j_common_ptr) {};
-    }
+    JpegEncoder() { jpeg_.err = &errors_; }
 
     JpegEncoder(const JpegEncoder&) = delete;
 
@@ -162,7 +163,7 @@ public:
     {
         constexpr int kQuality = 90;
         constexpr UINT16 kResolution = 96;
-        if (setjmp(jump_))
+        if (setjmp(errors_.jump))
             return false;
         jpeg_create_compress(&jpeg_);
         jpeg_mem_dest(&jpeg_, &file_, &fileSize_);
@@ -189,22 +190,13 @@ public:
         return true;
     }
 
-    const char* GetError() const { return error_; }
+    const char* GetError() const { return errors_.text; }
 
     std::string GetFile() const { return {reinterpret_cast<const char*>(file_), fileSize_}; }
 
 private:
-    static void Fail(j_common_ptr jpeg)
-    {
-        auto* const self = static_cast<JpegEncoder*>(jpeg->client_data);
-        jpeg->err->format_message(jpeg, self->error_);
-        std::longjmp(self->jump_, 1);
-    }
-
     jpeg_compress_struct jpeg_{};
-    jpeg_error_mgr errors_{};
-    std::jmp_buf jump_;
-    char error_[JMSG_LENGTH_MAX] = "";
+    JpegErrors errors_;
     unsigned char* file_ = nullptr;
     unsigned long fileSize_ = 0;
 };

@@ -13,6 +13,17 @@ namespace orvan::codec
 namespace
 {
 
+constexpr std::size_t kErrorSize = 200;
+
+/// Keeps what the library says in the text of that size that it was given.
+[[noreturn]] void Fail(png_structp png, png_const_charp message)
+{
+    std::strncpy(static_cast<char*>(png_get_error_ptr(png)), message, kErrorSize - 1);
+    png_longjmp(png, 1);
+}
+
+void IgnoreWarning(png_structp, png_const_charp) {}
+
 /// The library leaves a failed call by a jump. So each group of calls stands in a method of its own that has
 /// nothing to destroy.
 class PngDecoder
@@ -20,8 +31,7 @@ class PngDecoder
 public:
     explicit PngDecoder(std::string_view file) : rest_(file)
     {
-        png_ =
-            png_create_read_struct(PNG_LIBPNG_VER_STRING, this, &Fail, [](png_structp, png_const_charp) {});
+        png_ = png_create_read_struct(PNG_LIBPNG_VER_STRING, error_, &Fail, &IgnoreWarning);
         info_ = png_ ? png_create_info_struct(png_) : nullptr;
         if (!info_)
             throw std::bad_alloc();
@@ -101,16 +111,10 @@ private:
         rest.remove_prefix(size);
     }
 
-    [[noreturn]] static void Fail(png_structp png, png_const_charp message)
-    {
-        std::strncpy(static_cast<PngDecoder*>(png_get_error_ptr(png))->error_, message, sizeof error_ - 1);
-        png_longjmp(png, 1);
-    }
-
     std::string_view rest_;
     png_structp png_;
     png_infop info_;
-    char error_[200] = "";
+    char error_[kErrorSize] = "";
 };
 
 struct Chunk
@@ -126,8 +130,7 @@ class PngEncoder
 public:
     PngEncoder()
     {
-        png_ =
-            png_create_write_struct(PNG_LIBPNG_VER_STRING, this, &Fail, [](png_structp, png_const_charp) {});
+        png_ = png_create_write_struct(PNG_LIBPNG_VER_STRING, error_, &Fail, &IgnoreWarning);
         info_ = png_ ? png_create_info_struct(png_) : nullptr;
         if (!info_)
             throw std::bad_alloc();
@@ -175,16 +178,10 @@ private:
             png_error(png, "not enough memory");
     }
 
-    [[noreturn]] static void Fail(png_structp png, png_const_charp message)
-    {
-        std::strncpy(static_cast<PngEncoder*>(png_get_error_ptr(png))->error_, message, sizeof error_ - 1);
-        png_longjmp(png, 1);
-    }
-
     std::string file_;
     png_structp png_;
     png_infop info_;
-    char error_[200] = "";
+    char error_[kErrorSize] = "";
 };
 
 constexpr std::string_view kPropertiesKey = "XML:com.adobe.xmp";
