@@ -147,16 +147,16 @@ TArray<FColor> ReadPixels(const UTextureRenderTarget2D& target)
 TArray<FColor> ReadChannels(const std::array<UTextureRenderTarget2D*, 4>& targets)
 {
     static constexpr std::uint8_t FColor::*kChannels[] = {&FColor::R, &FColor::G, &FColor::B, &FColor::A};
-    TArray<FColor> result = ReadPixels(*targets[0]);
     if (std::ranges::count(targets, targets[0]) == 4)
-        return result;
-    const TArray<FColor> first = result;
+        return ReadPixels(*targets[0]);
+    TArray<FColor> result;
     for (std::size_t channel = 0; channel < 4; ++channel)
     {
         const auto* const begin = targets.begin();
         if (std::find(begin, begin + channel, targets[channel]) != begin + channel)
             continue; // read already
-        const TArray<FColor> colors = channel == 0 ? first : ReadPixels(*targets[channel]);
+        const TArray<FColor> colors = ReadPixels(*targets[channel]);
+        result.resize(colors.size());
         std::size_t taken = 0;
         for (std::size_t to = channel; to < 4; ++to)
         {
