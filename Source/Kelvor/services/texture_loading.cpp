@@ -50,7 +50,7 @@ PlatformData MakePlatformData(EPixelFormat format, std::uint64_t width, std::uin
 FTexture2DMipMap& AddMip(FTexturePlatformData& data)
 {
     const auto halved = [&](std::int32_t side)
-    { return static_cast<std::uint16_t>(std::max(side >> std::min<std::size_t>(data.Mips.size(), 31), 1)); };
+    { return static_cast<std::uint16_t>(std::max(side >> data.Mips.size(), 1)); };
     return data.Mips.emplace_back(FTexture2DMipMap{halved(data.SizeX), halved(data.SizeY), {}});
 }
 
