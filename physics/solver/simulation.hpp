@@ -16,7 +16,7 @@ public:
     /// Goes on by a time so short that contacts are found only once.
     void Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies);
 
-    /// Looks for bodies around every vertex, however far away, as one of them is somewhere else now.
+    /// Looks for bodies around every vertex, however far away, as one of them may be somewhere else now.
     void LookEverywhere();
     /// Takes cloth along that is worn by a body which has jumped.
     void Follow(const BodySurface& body);

@@ -75,13 +75,15 @@ std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
 class BodyImpl : public Body
 {
 public:
-    BodyImpl(std::span<const Vector3> positions, std::span<const Triangle> triangles)
-        : triangles_(triangles.begin(), triangles.end()),
+    BodyImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
+        : simulation_(simulation),
+          triangles_(triangles.begin(), triangles.end()),
           positions_(positions.begin(), positions.end()),
           previous_(positions_),
           target_(positions_),
           surface_(positions, triangles)
     {
+        simulation_.LookEverywhere();
     }
 
     std::size_t GetVerticesNum() const override { return positions_.size(); }
@@ -108,7 +110,12 @@ public:
 
     void Stop() override { remaining_ = 0; }
 
-    void EnableCollisions(bool areOn) override { collides_ = areOn; }
+    void EnableCollisions(bool areOn) override
+    {
+        if (areOn && !collides_)
+            simulation_.LookEverywhere();
+        collides_ = areOn;
+    }
 
     bool Collides() const { return collides_; }
 
@@ -131,6 +138,7 @@ public:
         Move(positions, 0);
         isPutElsewhere_ = false;
         Rest();
+        simulation_.LookEverywhere();
     }
 
     /// Goes on by a short time. Returns whether the body has jumped, and would tear up what it wears.
@@ -176,6 +184,7 @@ public:
     }
 
 private:
+    Simulation& simulation_;
     std::vector<Triangle> triangles_;
     std::vector<Vector3> positions_;
     std::vector<Vector3> previous_;
@@ -441,8 +450,7 @@ public:
     Body& AddBody(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
         CheckRange(positions);
-        simulation_.LookEverywhere();
-        return *bodies_.emplace_back(std::make_unique<BodyImpl>(positions, triangles));
+        return *bodies_.emplace_back(std::make_unique<BodyImpl>(simulation_, positions, triangles));
     }
 
     Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) override

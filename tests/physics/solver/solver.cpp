@@ -97,12 +97,26 @@ TEST(Solver, BringsClothOutOfABodyThatIsPutIntoIt)
     parameters.gravity = {};
     solver->SetParameters(parameters);
     const Mesh sheet = MakeSheet(20, 20, 6);
-    const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
     Advance(*solver, 1);
     const Mesh box = MakeBox(halfSize);
-    solver->AddBody(box.positions, box.triangles);
+    Body& body = solver->AddBody(box.positions, box.triangles);
     Advance(*solver, 50);
     EXPECT_EQ(MeasureDepth(sheet, GetPositions(cloth), halfSize), 0);
+
+    body.EnableCollisions(false);
+    cloth.SetPositions(sheet.positions);
+    Advance(*solver, 1);
+    body.EnableCollisions(true);
+    Advance(*solver, 50);
+    EXPECT_EQ(MeasureDepth(sheet, GetPositions(cloth), halfSize), 0) << "it has become solid";
+
+    body.Put(std::vector<Vector3>(box.positions.size(), {0, 100, 0}));
+    cloth.SetPositions(sheet.positions);
+    Advance(*solver, 1);
+    body.Put(box.positions);
+    Advance(*solver, 50);
+    EXPECT_EQ(MeasureDepth(sheet, GetPositions(cloth), halfSize), 0) << "it has come back";
 }
 
 TEST(Solver, TakesTheSameTimeInStepsOfAnyLength)
