@@ -3,6 +3,7 @@
 #include "numeric/geometry/topology.hpp"
 
 #include <algorithm>
+#include <cmath>
 #include <span>
 #include <vector>
 
