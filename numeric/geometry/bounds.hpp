@@ -30,6 +30,17 @@ constexpr const Triangle* FindTriangle(std::span<const Triangle> triangles, int 
                                                                                         : nullptr;
 }
 
+/// Gives each vertex the value of the one that it is welded to.
+template <typename T>
+void CopyToWelded(std::span<T> values, std::span<const int> weldings)
+{
+    for (std::size_t vertex = 0; vertex < std::min(weldings.size(), values.size()); ++vertex)
+    {
+        if (IsInside(weldings[vertex], values.size()))
+            values[vertex] = values[weldings[vertex]];
+    }
+}
+
 inline void CheckIndices(std::span<const int> indices, std::size_t size)
 {
     for (const int index : indices)

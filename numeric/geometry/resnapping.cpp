@@ -195,14 +195,8 @@ void Resnap(TagTree& mesh, const TagTree& body, const TagTree& profileTree)
     if (profile.smoothing)
     {
         Smooth(positions, triangles, heights, *profile.smoothing);
-        if (const auto* const welding = TryFetch(mesh, kWeldingMapping))
-        {
-            for (std::size_t vertex = 0; vertex < std::min(welding->size(), positions.size()); ++vertex)
-            {
-                if (IsInside((*welding)[vertex], positions.size()))
-                    positions[vertex] = positions[(*welding)[vertex]];
-            }
-        }
+        if (const auto* const weldings = TryFetch(mesh, kWeldingMapping))
+            CopyToWelded<Vector3>(positions, *weldings);
     }
     if (profile.updatesNormals)
         AccumulateTriangleNormals(normals, triangles, positions);

@@ -276,13 +276,7 @@ public:
             blurrer_->Blur(values.first(verticesNum), iterations_);
         }
         if (const auto* const weldings = TryFetch(mesh, geometry::kWeldingMapping))
-        {
-            for (std::size_t vertex = 0; vertex < std::min(weldings->size(), verticesNum); ++vertex)
-            {
-                if (geometry::IsInside((*weldings)[vertex], verticesNum))
-                    values[vertex] = values[(*weldings)[vertex]];
-            }
-        }
+            geometry::CopyToWelded(values.first(verticesNum), *weldings);
     }
 
 private:

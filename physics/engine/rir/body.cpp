@@ -292,13 +292,7 @@ void RirPolyhedralBodyImpl::YieldMesh(TagTree& mesh, const TagTree& request)
     AccumulateTriangleFrames({.normals = normals}, welded ? *welded : Fetch(mesh, geometry::kTriangles),
                              Fetch(mesh, kPositions));
     if (const auto* const weldings = TryFetch(mesh, geometry::kWeldingMapping))
-    {
-        for (std::size_t vertex = 0; vertex < std::min(weldings->size(), count); ++vertex)
-        {
-            if (geometry::IsInside((*weldings)[vertex], count))
-                normals[vertex] = normals[(*weldings)[vertex]];
-        }
-    }
+        geometry::CopyToWelded<Vector3>(normals, *weldings);
 }
 
 void RirPolyhedralBodyImpl::UpdateMesh(const TagTree& mesh, const TagTree& request)
