@@ -1,6 +1,7 @@
 #include "physics/common/rir/layered_places.hpp"
 
 #include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/cuboid.hpp"
 #include "numeric/geometry/projection.hpp"
 
 #include <boost/geometry/algorithms/distance.hpp>
@@ -8,6 +9,7 @@
 #include <boost/geometry/geometries/point.hpp>
 #include <boost/geometry/index/rtree.hpp>
 
+#include <array>
 #include <vector>
 
 namespace orvan::physics::rir
@@ -29,11 +31,9 @@ struct Candidate
 
 using BoxedCandidate = std::pair<Box, std::size_t>;
 
-Box Surround(const Vector3& a, const Vector3& b, const Vector3& c)
+Point MakePoint(const Vector3& vector)
 {
-    const Vector3 least = Map([](float x, float y, float z) { return std::min({x, y, z}); }, a, b, c);
-    const Vector3 greatest = Map([](float x, float y, float z) { return std::max({x, y, z}); }, a, b, c);
-    return {{least.x, least.y, least.z}, {greatest.x, greatest.y, greatest.z}};
+    return {vector.x, vector.y, vector.z};
 }
 
 } // namespace
@@ -62,7 +62,8 @@ void FindLayeredPlaces(RirKernel& kernel, unsigned material, std::span<const Vec
         if (!numeric::geometry::IsInside(candidate.vertices, positions.size()))
             continue;
         const auto& [a, b, c] = candidate.vertices;
-        boxes.emplace_back(Surround(positions[a], positions[b], positions[c]), candidates.size());
+        const auto bounds = numeric::sda::BoundsOf<3>(std::array{positions[a], positions[b], positions[c]});
+        boxes.emplace_back(Box(MakePoint(bounds.minimum), MakePoint(bounds.maximum)), candidates.size());
         candidates.push_back(candidate);
     }
     const index::rtree<BoxedCandidate, index::rstar<16>> tree(boxes);
@@ -72,8 +73,7 @@ void FindLayeredPlaces(RirKernel& kernel, unsigned material, std::span<const Vec
         const Vector3& position = positions[first + vertex];
         const auto isLower = [&](const BoxedCandidate& boxed)
         { return candidates[boxed.second].layer < layers[vertex]; };
-        const auto found = tree.qbegin(index::satisfies(isLower) &&
-                                       index::nearest(Point(position.x, position.y, position.z), 1));
+        const auto found = tree.qbegin(index::satisfies(isLower) && index::nearest(MakePoint(position), 1));
         if (found == tree.qend())
             continue;
         const Candidate& candidate = candidates[found->second];

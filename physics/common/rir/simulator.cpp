@@ -9,6 +9,7 @@
 #include "runtime/bits/error/error.hpp"
 #include "runtime/model/data/object.hpp"
 #include "runtime/model/data/serializer.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 
 #include <chrono>
 #include <deque>
@@ -60,27 +61,6 @@ Momentum Measure(const RestoredBody& body)
         result.inertia += Dot(arm, arm) * massOf(vertex);
     }
     return result;
-}
-
-std::string DescribeFailure()
-{
-    try
-    {
-        throw;
-    }
-    catch (const rt::diag::Error& error)
-    {
-        const auto* const phrase = boost::get_error_info<rt::diag::PhraseInfo>(error);
-        return phrase ? rt::bits::str::Coerce<std::string>(*phrase) : "operation failed";
-    }
-    catch (const std::exception& error)
-    {
-        return error.what();
-    }
-    catch (...)
-    {
-        return "operation failed";
-    }
 }
 
 void Check(bool isRight, const const_string& phrase)
@@ -1114,7 +1094,7 @@ private:
         }
         catch (...)
         {
-            AddMessage(DescribeFailure());
+            AddMessage(rt::diag::SummarizeException());
             return kFailure;
         }
     }
