@@ -43,6 +43,9 @@ enum class Messenger
 class RirKernel
 {
 public:
+    /// The hardware type of a graphics device that simulates.
+    static constexpr unsigned kGpuSimulator = 2;
+
     virtual ~RirKernel() = default;
 
     virtual rir::ClothSimLibInterface& GetSimulator() = 0;

@@ -108,8 +108,6 @@ public:
               const boost::filesystem::path*& directory) override;
 
 private:
-    static constexpr unsigned kGpuSimulator = 2;
-
     void ConfigureCuda(const TagTree& profile);
     void SetBlurParameters(const TagTree& parameters);
     /// Dumps the state if the configuration wants that at this stage.

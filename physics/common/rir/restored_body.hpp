@@ -23,9 +23,6 @@ public:
     /// Null for what is no cloth.
     solver::Cloth* GetCloth() const { return cloth_; }
 
-    /// Null for cloth.
-    solver::Body* GetBody() const { return body_; }
-
     unsigned GetVerticesNum() const { return static_cast<unsigned>(material_.positions.size()); }
 
     /// The vertex's number in the solver.

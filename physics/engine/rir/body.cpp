@@ -195,6 +195,12 @@ private:
     std::vector<Vector3> sourcePositions_;
 };
 
+template <typename Body>
+std::unique_ptr<RirPolyhedralBodyImpl> Create(const ObjectTree& objects, RirKernel& kernel, TagTree shape)
+{
+    return std::make_unique<Body>(objects, kernel, std::move(shape));
+}
+
 } // namespace
 
 void RirPolyhedralBodyImpl::EstimateMemory(rir::MaterialsInfo& info)
@@ -330,8 +336,7 @@ void RirPolyhedralBodyImpl::GetParticlesPositions(std::span<Vector3> positions) 
     const auto [first, count] = GetVertices();
     if (positions.size() != count)
         RaiseInvalidNumber("number of particles is invalid", positions.size());
-    constexpr unsigned kGpuSimulator = 2;
-    if (kernel_.GetHardwareType() == kGpuSimulator && simulator_.GetStepsNum() != 0)
+    if (kernel_.GetHardwareType() == RirKernel::kGpuSimulator && simulator_.GetStepsNum() != 0)
         std::ranges::copy(kernel_.GetVerticesTotal().subspan(first, count), positions.begin());
     else
         kernel_.Check(simulator_.QV_GetVertices(material_, positions), "QV_GetVertices");
@@ -359,25 +364,19 @@ std::span<const Triangle> RirPolyhedralBodyImpl::GetTriangles()
 std::unique_ptr<RirPolyhedralBodyImpl> CreateRirBody(const ObjectTree& objects, RirKernel& kernel,
                                                      TagTree shape)
 {
-    using Create = std::unique_ptr<RirPolyhedralBodyImpl> (*)(const ObjectTree&, RirKernel&, TagTree);
-    const auto make = []<typename Body>(std::type_identity<Body>) -> Create
-    {
-        return [](const ObjectTree& context, RirKernel& simulation,
-                  TagTree saved) -> std::unique_ptr<RirPolyhedralBodyImpl>
-        { return std::make_unique<Body>(context, simulation, std::move(saved)); };
-    };
-    const std::pair<std::string_view, Create> kinds[] = {
-        {"World", make(std::type_identity<RirPolyhedralBodyImpl>())},
-        {"Polyhedral", make(std::type_identity<RirPolyhedralBodyImpl>())}, // as other engines call it
-        {"Rigid", make(std::type_identity<RirRigidBodyImpl>())},
-        {"Guided", make(std::type_identity<RirGuidedBodyImpl>())},
+    using Kind = NamedValue<decltype(&CreateRirClothBody)>;
+    static constexpr Kind kKinds[] = {
+        {"World", Create<RirPolyhedralBodyImpl>},
+        {"Polyhedral", Create<RirPolyhedralBodyImpl>}, // as other engines call it
+        {"Rigid", Create<RirRigidBodyImpl>},
+        {"Guided", Create<RirGuidedBodyImpl>},
         {"Cloth", CreateRirClothBody},
     };
-    const auto kind = std::ranges::find(kinds, Text(shape), &std::pair<std::string_view, Create>::first);
-    if (kind == std::end(kinds))
+    const auto* const kind = std::ranges::find(kKinds, Text(shape), &Kind::name);
+    if (kind == std::end(kKinds))
         ORVAN_RAISE(EngineError, "invalid shape type",
                     rt::diag::ValueInfo<const_string>(const_string::Copy(Text(shape))));
-    return kind->second(objects, kernel, Find(shape, "Chunk") ? std::move(shape) : rir::MakeShape(shape));
+    return kind->value(objects, kernel, Find(shape, "Chunk") ? std::move(shape) : rir::MakeShape(shape));
 }
 
 } // namespace orvan::physics

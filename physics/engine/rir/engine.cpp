@@ -254,8 +254,7 @@ void RirSceneImpl::Configure()
 
 bool RirSceneImpl::IsTooLargeForFaces() const
 {
-    constexpr unsigned kGpuSimulator = 2;
-    return kernel_->GetHardwareType() == kGpuSimulator &&
+    return kernel_->GetHardwareType() == RirKernel::kGpuSimulator &&
            (simulator_.GetVerticesNum() >= 16383 || simulator_.GetFacesNum() >= 32767);
 }
 
