@@ -122,13 +122,11 @@ struct Saver
         if (!settings)
             return;
         fileBuffer = FetchOr(*settings, "FileBuffer", fileBuffer);
-        initialBuffer = FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0);
-        std::string().reserve(initialBuffer); // An impossible size is refused here, and not by every save.
+        memory.Reserve(FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0));
     }
 
     Writers writers;
     std::int64_t fileBuffer = 4096;
-    std::uint64_t initialBuffer = 0;
     MemoryBuffer memory;
 };
 
@@ -203,7 +201,7 @@ public:
         std::string& bytes = saver.memory.bytes;
         bytes.clear();
         if (bytes.capacity() <= std::string().capacity()) // new, or moved away
-            saver.memory.Reserve(std::max(saver.initialBuffer, EstimateSize(document)));
+            saver.memory.Reserve(EstimateSize(document));
         ByteSink sink(saver.memory);
         saver.writers.toMemory(sink, document);
         sink.Flush();
