@@ -3,12 +3,14 @@
 #include "runtime/bits/os/scoped_change.hpp"
 
 #include <boost/asio/as_tuple.hpp>
+#include <boost/asio/error.hpp>
 #include <boost/asio/io_context.hpp>
 #include <boost/asio/post.hpp>
 #include <boost/asio/use_awaitable.hpp>
 
 #include <memory>
 #include <mutex>
+#include <system_error>
 #include <thread>
 
 namespace orvan::rt::comm::tcp
@@ -75,7 +77,14 @@ asio::awaitable<HostAnswer> LookUp(HostQuery query, asio::steady_timer& pause)
     const auto lookup = std::make_shared<Lookup>(pause);
     // The proactor may be destroyed, and this function with it, while it waits.
     const bits::os::ScopedChange loan([&] { lookup->Take(); });
-    std::thread([lookup, query = std::move(query)] { lookup->Answer(lookup, Ask(query)); }).detach();
+    try
+    {
+        std::thread([lookup, query = std::move(query)] { lookup->Answer(lookup, Ask(query)); }).detach();
+    }
+    catch (const std::system_error&)
+    {
+        co_return HostAnswer{asio::error::try_again, {}}; // There are too many threads now.
+    }
     co_await pause.async_wait(asio::as_tuple(asio::use_awaitable));
     co_return lookup->Take();
 }

@@ -1,3 +1,4 @@
+#include "runtime/bits/os/scoped_change.hpp"
 #include "tests/support/gateway.hpp"
 
 #include <gtest/gtest.h>
@@ -5,6 +6,7 @@
 #include <atomic>
 #include <dlfcn.h>
 #include <netdb.h>
+#include <pthread.h>
 
 namespace
 {
@@ -42,6 +44,24 @@ TEST(TcpLookUp, ASilentNameServerHoldsUpNobodyElse)
     }
     isSilent = false;
     isSilent.notify_all();
+}
+
+TEST(TcpLookUp, IsTriedAgainWhenThereIsNoThreadForIt)
+{
+    testing::LogCapture log;
+    testing::GatewayProcess process(log);
+    process.Start(Tree("Peers{{Resolver{Hostname=localhost, Port=1}}}"));
+    {
+        pthread_attr_t usual;
+        ::pthread_getattr_default_np(&usual);
+        pthread_attr_t impossible = usual;
+        ::pthread_attr_setstacksize(&impossible, std::size_t{1} << 47);
+        const bits::os::ScopedChange back([&] { ::pthread_setattr_default_np(&usual); });
+        ASSERT_EQ(::pthread_setattr_default_np(&impossible), 0);
+        EXPECT_TRUE(
+            testing::RunUntil([&] { return testing::HasLogged(log, "Query is not resolved"); }, {&process}));
+    }
+    EXPECT_TRUE(testing::RunUntil([&] { return testing::HasLogged(log, "Query resolved"); }, {&process}));
 }
 
 } // namespace orvan::rt::comm::tcp
