@@ -3,7 +3,6 @@
 
 #include "Source/Kelvor/entities/character.hpp"
 #include "Source/Kelvor/system/statistics.hpp"
-#include "engine/core/paths.hpp"
 #include "engine/world/frame.hpp"
 #include "engine/world/world.hpp"
 #include "numeric/geometry/schema.hpp"
@@ -12,9 +11,9 @@
 #include "samples/physics/server.hpp"
 #include "samples/studio/mannequin.hpp"
 #include "samples/studio/wardrobe.hpp"
+#include "tests/kelvor/system/project.hpp"
 
 #include <benchmark/benchmark.h>
-#include <boost/filesystem/operations.hpp>
 
 #include <stdexcept>
 
@@ -22,6 +21,11 @@ namespace
 {
 
 using namespace orvan;
+
+constexpr std::string_view kConfiguration = R"(Runtime: {Execution: {Proactor: }, Communication: {Router: }}
+Physics: {Engine: {Profile: {Backend: Remote}}}
+Kelvor: {Simulation: {TimeStep: Simulator, Rendezvous: {Start: , Advance: }}}
+)";
 
 template <typename... Arguments>
 void Call(UObject* object, const char* function, Arguments&&... arguments)
@@ -54,26 +58,12 @@ void Serve(rt::exec::Proactor& proactor, rt::Peer& server)
 
 void Frame(benchmark::State& state)
 {
-    const auto folder = boost::filesystem::temp_directory_path() / boost::filesystem::unique_path();
-    boost::filesystem::create_directories(folder);
-    FPaths::projectUserDir = FPaths::projectLogDir = ToFString(folder.string());
+    testing::Project project(kConfiguration);
     const TagTree document = studio::MakeGarmentDocument(studio::MakeBlouse(0.67f));
-    rt::SaveDocument(folder / "mesh0.tbn", document);
-    {
-        TagTree configuration;
-        for (const char* const path :
-             {"Runtime.Execution.Proactor", "Runtime.Communication.Router",
-              "Kelvor.Simulation.Rendezvous.Start", "Kelvor.Simulation.Rendezvous.Advance"})
-            Merge(configuration, rt::bits::ttree::Dotted(path));
-        MergeAssign(configuration, rt::bits::ttree::Dotted("Physics.Engine.Profile.Backend"), "Remote");
-        MergeAssign(configuration, rt::bits::ttree::Dotted("Kelvor.Simulation.TimeStep"), "Simulator");
-        rt::SaveDocument(folder / "system.tyn", configuration);
-    }
-    UKelvorTarsk* const tarsk = NewObject<UKelvorTarsk>();
-    TArray<std::uint8_t> bootstrap;
-    CallFunction(UKelvorTarsk::StaticClass(), "MakeBootstrapConfiguration", bootstrap,
-                 FPaths::projectUserDir + "/log.txt", FPaths::projectUserDir + "/system.tyn");
-    Call(tarsk, "Setup", bootstrap);
+    rt::SaveDocument(project.folder / "mesh0.tbn", document);
+    if (project.Boot() != EKelvorResult::then)
+        throw std::runtime_error("Boot");
+    UKelvorTarsk* const tarsk = project.tarsk.Get();
     tarsk->GetFramework()->RegisterPeer(
         [](ObjectTree& objects)
         {
@@ -120,9 +110,7 @@ void Frame(benchmark::State& state)
 
     Call(simulation, "Stop");
     character->RemoveFromRoot();
-    CallFunction(tarsk, "Release");
     world.DestroyWorld();
-    boost::filesystem::remove_all(folder);
 }
 
 BENCHMARK(Frame)->Iterations(100)->Unit(benchmark::kMillisecond);
