@@ -139,7 +139,7 @@ Array<char> SaveMaterial(const Material& material)
                      if (!array.empty())
                          MergeAssign(document, tag, array);
                  });
-    const std::string bytes = rt::CreateDocSerializer()->Save(document, rt::DocFormat::Binary);
+    const std::string bytes = std::move(rt::CreateDocSerializer()->Save(document, rt::DocFormat::Binary));
 
     Header header = {
         .magic = {}, .version = kVersion, .salt = {}, .size = bytes.size(), .checksum = HashText(bytes)};

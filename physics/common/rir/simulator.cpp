@@ -1363,7 +1363,7 @@ private:
             "Snapping", parameters_.snapping)("Materials");
         for (const Entry& entry : entries_)
             Assign(Resolve(state, "Materials").Append("").tree, SaveMaterial(entry.body.Capture()));
-        return rt::CreateDocSerializer()->Save(state, rt::DocFormat::Binary);
+        return std::move(rt::CreateDocSerializer()->Save(state, rt::DocFormat::Binary));
     }
 
     std::deque<std::string> messages_;
