@@ -72,10 +72,10 @@ std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
     return nearest;
 }
 
-class BodyImpl : public Body
+class ColliderImpl : public Collider
 {
 public:
-    BodyImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
+    ColliderImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
         : simulation_(simulation),
           triangles_(triangles.begin(), triangles.end()),
           positions_(positions.begin(), positions.end()),
@@ -283,7 +283,7 @@ public:
         isRestStale_ = true;
     }
 
-    void SetSnaps(const Body& body, std::span<const Snap> snaps) override
+    void SetSnaps(const Collider& body, std::span<const Snap> snaps) override
     {
         for (const Snap& snap : snaps)
         {
@@ -292,7 +292,7 @@ public:
             CheckRange(snap.strength, 0);
             CheckRange(snap.distance, 0);
         }
-        body_ = &static_cast<const BodyImpl&>(body);
+        body_ = &static_cast<const ColliderImpl&>(body);
         snaps_.clear();
         std::ranges::copy_if(snaps, std::back_inserter(snaps_),
                              [&](const Snap& snap) { return AreVertices({snap.vertex}); });
@@ -440,17 +440,17 @@ private:
     ClothState state_;
     std::vector<float> lengths_;
     bool isRestStale_ = true;
-    const BodyImpl* body_ = nullptr;
+    const ColliderImpl* body_ = nullptr;
     std::vector<Snap> snaps_;
 };
 
 class SolverImpl : public Solver
 {
 public:
-    Body& AddBody(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
+    Collider& AddCollider(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
         CheckRange(positions);
-        return *bodies_.emplace_back(std::make_unique<BodyImpl>(simulation_, positions, triangles));
+        return *bodies_.emplace_back(std::make_unique<ColliderImpl>(simulation_, positions, triangles));
     }
 
     Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
@@ -526,7 +526,7 @@ private:
 
     Parameters parameters_;
     Simulation simulation_;
-    std::vector<std::unique_ptr<BodyImpl>> bodies_;
+    std::vector<std::unique_ptr<ColliderImpl>> bodies_;
     std::vector<std::unique_ptr<ClothImpl>> cloths_;
 };
 

@@ -59,7 +59,7 @@ public:
 ///
 /// Any closed mesh will do, such as one made for drawing: its triangles may have any size, its vertices may
 /// be doubled along edges and seams, and it may have several parts. Normals point outwards.
-class Body : public Shape
+class Collider : public Shape
 {
 public:
     /// Moves every vertex in a straight line, to arrive after this time of steps. 0 puts it there at once,
@@ -132,7 +132,7 @@ public:
 
     // These take the place of what was set before.
     virtual void SetPleats(std::span<const Pleat> pleats) = 0;
-    virtual void SetSnaps(const Body& body, std::span<const Snap> snaps) = 0;
+    virtual void SetSnaps(const Collider& body, std::span<const Snap> snaps) = 0;
     /// Holds the two vertices of each pair together, as a closed button does.
     virtual void SetFasteners(std::span<const Edge> pairs) = 0;
 
@@ -210,7 +210,7 @@ public:
     Solver& operator=(const Solver&) = delete;
     virtual ~Solver() = default;
 
-    virtual Body& AddBody(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;
+    virtual Collider& AddCollider(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;
 
     /// Edges are as long as they are in these positions until their lengths are set.
     virtual Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;

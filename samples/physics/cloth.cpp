@@ -274,7 +274,7 @@ private:
             if (IsHeld(material) && materials_.IsInRange(place))
                 snaps.push_back(MakeSnap(place, material));
         }
-        cloth_->SetSnaps(dynamic_cast<const solver::Body&>(wearer_->GetShape()), snaps);
+        cloth_->SetSnaps(dynamic_cast<const solver::Collider&>(wearer_->GetShape()), snaps);
     }
 
     void SetPleats()

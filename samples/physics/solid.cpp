@@ -26,7 +26,7 @@ public:
         if (const Matrix34* const transformation = TryFetch(mesh, geometry::kSolidTransformation))
             transformation_ = *transformation;
         body_ =
-            &world_.solver->AddBody(Place(positions_, transformation_), Fetch(mesh, geometry::kTriangles));
+            &world_.solver->AddCollider(Place(positions_, transformation_), Fetch(mesh, geometry::kTriangles));
     }
 
     const physics::solver::Shape& GetShape() const override { return *body_; }
@@ -132,7 +132,7 @@ private:
     }
 
     World& world_;
-    physics::solver::Body* body_;
+    physics::solver::Collider* body_;
     /// Before the transformation.
     std::vector<Vector3> positions_;
     Matrix34 transformation_ = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};

@@ -71,7 +71,7 @@ Fitting::Fitting(float spacing) : figure_(MakeFigure())
         garments_ = std::move(garments);
 
         solver_ = physics::solver::CreateSolver();
-        body_ = &solver_->AddBody(figure_.positions, figure_.triangles);
+        body_ = &solver_->AddCollider(figure_.positions, figure_.triangles);
         cloths_.clear();
         for (std::size_t index = 0; index < garments_.size(); ++index)
         {

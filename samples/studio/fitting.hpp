@@ -30,7 +30,7 @@ public:
 
     physics::solver::Solver& GetSolver() const { return *solver_; }
 
-    physics::solver::Body& GetBody() const { return *body_; }
+    physics::solver::Collider& GetBody() const { return *body_; }
 
     std::span<physics::solver::Cloth* const> GetCloths() const { return cloths_; }
 
@@ -38,7 +38,7 @@ private:
     Figure figure_;
     std::vector<Garment> garments_;
     std::unique_ptr<physics::solver::Solver> solver_;
-    physics::solver::Body* body_;
+    physics::solver::Collider* body_;
     std::vector<physics::solver::Cloth*> cloths_;
     float time_ = 0;
 };

@@ -21,7 +21,7 @@ RestoredBody::RestoredBody(solver::Solver& solver, Material material)
 {
     if (!material_.IsCloth())
     {
-        body_ = &solver.AddBody(material_.firstPositions, material_.triangles);
+        body_ = &solver.AddCollider(material_.firstPositions, material_.triangles);
         body_->Put(material_.positions);
         std::ranges::fill(material_.velocities, Vector3{}); // whoever moved it is gone
         return;

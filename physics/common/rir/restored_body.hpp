@@ -69,7 +69,7 @@ public:
 private:
     Material material_;
     SewnVertices vertices_;
-    solver::Body* body_ = nullptr;
+    solver::Collider* body_ = nullptr;
     solver::Cloth* cloth_ = nullptr;
     bool isStale_ = true;
     bool isSimulated_ = true;

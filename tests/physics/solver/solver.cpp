@@ -73,7 +73,7 @@ TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
     for (const int side : {16, 40})
     {
         const auto solver = CreateSolver();
-        solver->AddBody(box.positions, box.triangles);
+        solver->AddCollider(box.positions, box.triangles);
         const Mesh sheet = MakeSheet(side, 44, 12);
         const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
         Advance(*solver, 40, 0.05f);
@@ -100,7 +100,7 @@ TEST(Solver, BringsClothOutOfABodyThatIsPutIntoIt)
     Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
     Advance(*solver, 1);
     const Mesh box = MakeBox(halfSize);
-    Body& body = solver->AddBody(box.positions, box.triangles);
+    Collider& body = solver->AddCollider(box.positions, box.triangles);
     Advance(*solver, 50);
     EXPECT_EQ(MeasureDepth(sheet, GetPositions(cloth), halfSize), 0);
 
@@ -228,7 +228,7 @@ TEST(Solver, RefusesWhatWouldSpoilTheCloth)
 {
     const auto solver = CreateSolver();
     const Mesh box = MakeBox({5, 5, 5});
-    Body& body = solver->AddBody(box.positions, box.triangles);
+    Collider& body = solver->AddCollider(box.positions, box.triangles);
     const Mesh sheet = MakeSheet(4, 8, 8);
     Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
     const std::size_t count = sheet.positions.size();
@@ -240,7 +240,7 @@ TEST(Solver, RefusesWhatWouldSpoilTheCloth)
 
     const std::function<void()> attempts[] = {
         [&] { solver->AddCloth(broken, sheet.triangles); },
-        [&] { solver->AddBody(broken, sheet.triangles); },
+        [&] { solver->AddCollider(broken, sheet.triangles); },
         [&] { cloth.SetPositions(broken); },
         [&] { cloth.SetPositions(tooFew); },
         [&] {
@@ -286,8 +286,8 @@ TEST(Solver, LeavesOutWhatIsNotThere)
     const Triangle strange[] = {{0, 1, 1'000'000}, {-1, 0, 1}, {2, 2, 3}, {3, 3, 3}};
     sheet.triangles.insert(sheet.triangles.end(), std::begin(strange), std::end(strange));
     sheet.positions.push_back({1, 2, 3}); // belongs to no triangle
-    solver->AddBody(sheet.positions, strange);
-    solver->AddBody({}, {});
+    solver->AddCollider(sheet.positions, strange);
+    solver->AddCollider({}, {});
     solver->AddCloth({}, {});
     Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
     std::vector<float> lengths(3 * sheet.triangles.size(), kNan);
@@ -309,7 +309,7 @@ TEST(Solver, BearsABodyThatShrinksToALine)
     for (const float seconds : {0.0f, 0.05f})
     {
         const auto solver = CreateSolver();
-        Body& body = solver->AddBody(std::vector<Vector3>{{-5, 0, 0}, {5, 0, 0}, {0, 0, -20}},
+        Collider& body = solver->AddCollider(std::vector<Vector3>{{-5, 0, 0}, {5, 0, 0}, {0, 0, -20}},
                                      std::vector<Triangle>{{0, 1, 2}});
         const Mesh sheet = MakeSheet(8, 8, 0.5f);
         const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
