@@ -24,7 +24,6 @@ namespace
 void TellFunctionLibrary()
 {
     orvan::kelvor::Try(
-        "void __cdecl FKelvorModule::OnPostEngineInit(void)",
         []
         {
             const FName function = "OnPostEngineInit";

@@ -171,9 +171,6 @@ void UKelvorSkeletalCharacterEntity::SetupParts(EKelvorResult& result, UKelvorTa
                                                 const TArray<std::int32_t>& lodLevels, bool deferAccess)
 {
     Try(result, this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::SetupParts(enum EKelvorResult &,class UKelvorTarsk "
-        "*,class USkeletalMeshComponent *,const class TArray<class USkeletalMeshComponent *,class "
-        "TSizedDefaultAllocator<32> > &,const class TArray<int,class TSizedDefaultAllocator<32> > &,bool)",
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -322,7 +319,7 @@ void UKelvorSkeletalCharacterEntity::Pose(TagTree& body) const
 void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
 {
     const FScopeCycleCounter counter(STAT_Kelvor_Animate);
-    Try(this, "void __cdecl UKelvorSkeletalCharacterEntity::BoneTransformsFinalized(void)",
+    Try(this,
         [&]
         {
             if (!CanBeRead())
@@ -346,7 +343,6 @@ void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
 void UKelvorSkeletalCharacterEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
 {
     Try(this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::SimulationLocked(class UKelvorDocumentReference *)",
         [&]
         {
             TagTree body = FetchBody();
@@ -358,8 +354,6 @@ void UKelvorSkeletalCharacterEntity::SimulationLocked(UKelvorDocumentReference* 
 void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulationState state)
 {
     Try(this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(enum "
-        "EKelvorSimulationState)",
         [&]
         {
             guidedBody_ = state == EKelvorSimulationState::started
@@ -371,7 +365,7 @@ void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulati
 UKelvorDocumentReference* UKelvorSkeletalCharacterEntity::GetMesh() const
 {
     return Try(
-        this, "class UKelvorDocumentReference *__cdecl UKelvorSkeletalCharacterEntity::GetMesh(void) const",
+        this,
         [&] { return body_ ? orvan::kelvor::MakeDocumentReference(GetTarsk(), body_, *body_) : nullptr; },
         nullptr);
 }
@@ -382,9 +376,6 @@ void UKelvorSkeletalCharacterEntity::Yield(EKelvorResult& result, UKelvorDocumen
 {
     mesh = nullptr;
     Try(result, this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::Yield(enum EKelvorResult &,class "
-        "UKelvorDocumentReference *&,class TArray<class UKelvorNumericGeometry *,class "
-        "TSizedDefaultAllocator<32> > &,const struct UE::Math::TTransform<double> &) const",
         [&]
         {
             TagTree& body = FetchBody();
@@ -403,8 +394,6 @@ void UKelvorSkeletalCharacterEntity::Yield(EKelvorResult& result, UKelvorDocumen
 void UKelvorSkeletalCharacterEntity::Snap(EKelvorResult& result, UKelvorGarmentEntity* garment) const
 {
     Try(result, this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::Snap(enum EKelvorResult &,class UKelvorGarmentEntity "
-        "*) const",
         [&]
         {
             TagTree& worn = FetchGarment(garment);
@@ -419,8 +408,6 @@ void UKelvorSkeletalCharacterEntity::Resnap(EKelvorResult& result, UKelvorGarmen
 {
     const FScopeCycleCounter counter(STAT_Kelvor_Resnap);
     Try(result, this,
-        "void __cdecl UKelvorSkeletalCharacterEntity::Resnap(enum EKelvorResult &,class UKelvorGarmentEntity "
-        "*,bool,bool) const",
         [&]
         {
             TagTree& worn = FetchGarment(garment);

@@ -134,8 +134,6 @@ const UClass& UKelvorGarmentEntity::StaticClass()
 void UKelvorGarmentEntity::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, const FString& path)
 {
     Try(result, this,
-        "void __cdecl UKelvorGarmentEntity::Setup(enum EKelvorResult &,class UKelvorTarsk *,const class "
-        "FString &)",
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -217,7 +215,7 @@ void UKelvorGarmentEntity::Release()
 
 void UKelvorGarmentEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
 {
-    Try(this, "void __cdecl UKelvorGarmentEntity::SimulationLocked(class UKelvorDocumentReference *)",
+    Try(this,
         [&]
         {
             TagTree& garments = Merge(UKelvorDocumentReference::Dereference(shapesGraph), "Garments");
@@ -230,7 +228,7 @@ void UKelvorGarmentEntity::SimulationLocked(UKelvorDocumentReference* shapesGrap
 
 void UKelvorGarmentEntity::SimulationStateTransitioned(EKelvorSimulationState state)
 {
-    Try(this, "void __cdecl UKelvorGarmentEntity::SimulationStateTransitioned(enum EKelvorSimulationState)",
+    Try(this,
         [&]
         {
             clothBody_ = nullptr;
@@ -271,8 +269,6 @@ void UKelvorGarmentEntity::Fasten(EKelvorResult& result, const TMap<std::int32_t
                                   const TMap<std::int32_t, float>& zippers)
 {
     Try(result, this,
-        "void __cdecl UKelvorGarmentEntity::Fasten(enum EKelvorResult &,const class TMap<int,bool> &,const "
-        "class TMap<int,float> &)",
         [&]
         {
             TagTree& garment = FetchDocument();
@@ -298,7 +294,7 @@ void UKelvorGarmentEntity::Fasten(EKelvorResult& result, const TMap<std::int32_t
 
 void UKelvorGarmentEntity::Grade(EKelvorResult& result, float grade)
 {
-    Try(result, this, "void __cdecl UKelvorGarmentEntity::Grade(enum EKelvorResult &,float)",
+    Try(result, this,
         [&]
         {
             TagTree& garment = FetchDocument();
@@ -330,9 +326,6 @@ void UKelvorGarmentEntity::Yield(EKelvorResult& result, UKelvorDocumentReference
     const FScopeCycleCounter counter(STAT_Kelvor_Yield);
     mesh = nullptr;
     Try(result, this,
-        "void __cdecl UKelvorGarmentEntity::Yield(enum EKelvorResult &,class UKelvorDocumentReference "
-        "*&,class TArray<class UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &,class "
-        "TArray<class UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &,bool,bool)",
         [&]
         {
             TagTree& garment = FetchDocument();

@@ -61,8 +61,6 @@ void UKelvorSolidEntity::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, UScen
                                UStaticMeshComponent* mesh, std::int32_t lodLevel)
 {
     Try(result, this,
-        "void __cdecl UKelvorSolidEntity::Setup(enum EKelvorResult &,class UKelvorTarsk *,class "
-        "USceneComponent *,class UStaticMeshComponent *,int)",
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -124,7 +122,7 @@ const FStaticMeshLOD& UKelvorSolidEntity::FetchLod() const
 
 void UKelvorSolidEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
 {
-    Try(this, "void __cdecl UKelvorSolidEntity::SimulationLocked(class UKelvorDocumentReference *)",
+    Try(this,
         [&]
         {
             const FStaticMeshLOD& lod = FetchLod();
@@ -147,7 +145,7 @@ void UKelvorSolidEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
 
 void UKelvorSolidEntity::SimulationStateTransitioned(EKelvorSimulationState state)
 {
-    Try(this, "void __cdecl UKelvorSolidEntity::SimulationStateTransitioned(enum EKelvorSimulationState)",
+    Try(this,
         [&]
         {
             rigidBody_ = nullptr;
@@ -166,8 +164,6 @@ void UKelvorSolidEntity::SimulationStateTransitioned(EKelvorSimulationState stat
 void UKelvorSolidEntity::TransformUpdated()
 {
     Try(this,
-        "void __cdecl UKelvorSolidEntity::TransformUpdated(class USceneComponent *,enum "
-        "EUpdateTransformFlags,enum ETeleportType)",
         [&]
         {
             if (rigidBody_ && IsLive(meshComponent_) && IsLive(frameComponent_))

@@ -10,6 +10,7 @@ using orvan::const_string;
 using orvan::TagTree;
 using orvan::kelvor::AsBytes;
 using orvan::kelvor::AsText;
+using orvan::kelvor::Context;
 using orvan::kelvor::MakeDocument;
 using orvan::kelvor::Try;
 using orvan::rt::bits::fs::CoercePath;
@@ -202,8 +203,6 @@ UKelvorDocumentReference* UKelvorDocumentReference::Add(EKelvorResult& result, F
                                                         UKelvorDocumentReference* body)
 {
     return Try(result, this,
-               "class UKelvorDocumentReference *__cdecl UKelvorDocumentReference::Add(enum EKelvorResult "
-               "&,class FString,class UKelvorDocumentReference *)",
                [&]
                {
                    TagTree tree = body ? Dereference(body) : TagTree();
@@ -212,63 +211,48 @@ UKelvorDocumentReference* UKelvorDocumentReference::Add(EKelvorResult& result, F
 }
 
 template <typename Value>
-void UKelvorDocumentReference::Attach(EKelvorResult& result, const const_string& signature,
-                                      const Value& value, const FString& query)
+void UKelvorDocumentReference::Attach(EKelvorResult& result, const Value& value, const FString& query,
+                                      const Context& context)
 {
-    Try(result, this, signature, [&] { Assign(MergeNode(query), value); });
+    Try(
+        result, this, [&] { Assign(MergeNode(query), value); }, context);
 }
 
 void UKelvorDocumentReference::AttachBoolean(EKelvorResult& result, bool value, FString query)
 {
-    Attach(result,
-           "void __cdecl UKelvorDocumentReference::AttachBoolean(enum EKelvorResult &,bool,class FString)",
-           value, query);
+    Attach(result, value, query);
 }
 
 void UKelvorDocumentReference::AttachBytes(EKelvorResult& result, const TArray<std::uint8_t>& value,
                                            FString query)
 {
-    Attach(
-        result,
-        "void __cdecl UKelvorDocumentReference::AttachBytes(enum EKelvorResult &,const class TArray<unsigned "
-        "char,class TSizedDefaultAllocator<32> > &,class FString)",
-        AsText(value), query);
+    Attach(result, AsText(value), query);
 }
 
 void UKelvorDocumentReference::AttachFloat(EKelvorResult& result, float value, FString query)
 {
-    Attach(result,
-           "void __cdecl UKelvorDocumentReference::AttachFloat(enum EKelvorResult &,float,class FString)",
-           value, query);
+    Attach(result, value, query);
 }
 
 void UKelvorDocumentReference::AttachInteger(EKelvorResult& result, std::int32_t value, FString query)
 {
-    Attach(result,
-           "void __cdecl UKelvorDocumentReference::AttachInteger(enum EKelvorResult &,int,class FString)",
-           value, query);
+    Attach(result, value, query);
 }
 
 void UKelvorDocumentReference::AttachString(EKelvorResult& result, const FString& value, FString query)
 {
-    Attach(result,
-           "void __cdecl UKelvorDocumentReference::AttachString(enum EKelvorResult &,const class FString "
-           "&,class FString)",
-           ToConstString(value), query);
+    Attach(result, ToConstString(value), query);
 }
 
 void UKelvorDocumentReference::Clear(EKelvorResult& result)
 {
-    Try(result, this, "void __cdecl UKelvorDocumentReference::Clear(enum EKelvorResult &)",
-        [&] { Dereference() = TagTree(); });
+    Try(result, this, [&] { Dereference() = TagTree(); });
 }
 
 void UKelvorDocumentReference::Combine(EKelvorResult& result, UKelvorDocumentReference* source,
                                        EKelvorDocumentCombiner combiner)
 {
     Try(result, this,
-        "void __cdecl UKelvorDocumentReference::Combine(enum EKelvorResult &,class UKelvorDocumentReference "
-        "*,enum EKelvorDocumentCombiner)",
         [&]
         {
             const TagTree& tree = Dereference(source);
@@ -279,31 +263,28 @@ void UKelvorDocumentReference::Combine(EKelvorResult& result, UKelvorDocumentRef
 bool UKelvorDocumentReference::Equal(UKelvorDocumentReference* other) const
 {
     return Try(
-        this, "bool __cdecl UKelvorDocumentReference::Equal(class UKelvorDocumentReference *) const",
-        [&] { return Dereference() == Dereference(other); }, false);
+        this, [&] { return Dereference() == Dereference(other); }, false);
 }
 
 bool UKelvorDocumentReference::NotEqual(UKelvorDocumentReference* other) const
 {
     return Try(
-        this, "bool __cdecl UKelvorDocumentReference::NotEqual(class UKelvorDocumentReference *) const",
-        [&] { return !(Dereference() == Dereference(other)); }, false);
+        this, [&] { return !(Dereference() == Dereference(other)); }, false);
 }
 
 void UKelvorDocumentReference::Erase(EKelvorResult& result, FString query)
 {
-    Try(result, this, "void __cdecl UKelvorDocumentReference::Erase(enum EKelvorResult &,class FString)",
-        [&] { orvan::rt::bits::ttree::Erase(Dereference(), Query(ToConstString(query))); });
+    Try(result, this, [&] { orvan::rt::bits::ttree::Erase(Dereference(), Query(ToConstString(query))); });
 }
 
 /// Leaves value and success as they are when there is no node.
 template <typename Value, typename Read>
-void UKelvorDocumentReference::Fetch(const const_string& signature, Value& value, bool& succeeded,
-                                     const FString& query, bool permissive, Read read) const
+void UKelvorDocumentReference::Fetch(Value& value, bool& succeeded, const FString& query, bool permissive,
+                                     Read read, const Context& context) const
 {
     succeeded = false;
-    EKelvorResult ignored;
-    Try(ignored, this, signature,
+    Try(
+        this,
         [&]
         {
             if (const TagTree* const node = FindNode(query, permissive))
@@ -311,49 +292,43 @@ void UKelvorDocumentReference::Fetch(const const_string& signature, Value& value
                 value = read(Text(*node));
                 succeeded = true;
             }
-        });
+        },
+        context);
 }
 
 void UKelvorDocumentReference::FetchBoolean(bool& value, bool& succeeded, FString query, bool defaultValue,
                                             bool permissive) const
 {
     value = defaultValue;
-    Fetch("void __cdecl UKelvorDocumentReference::FetchBoolean(bool &,bool &,class FString,bool,bool) const",
-          value, succeeded, query, permissive, str::Coerce<bool>);
+    Fetch(value, succeeded, query, permissive, str::Coerce<bool>);
 }
 
 void UKelvorDocumentReference::FetchBytes(TArray<std::uint8_t>& value, bool& succeeded, FString query,
                                           bool permissive) const
 {
     value.clear();
-    Fetch("void __cdecl UKelvorDocumentReference::FetchBytes(class TArray<unsigned char,class "
-          "TSizedDefaultAllocator<32> > &,bool &,class FString,bool) const",
-          value, succeeded, query, permissive, AsBytes);
+    Fetch(value, succeeded, query, permissive, AsBytes);
 }
 
 void UKelvorDocumentReference::FetchFloat(float& value, bool& succeeded, FString query, float defaultValue,
                                           bool permissive) const
 {
     value = defaultValue;
-    Fetch("void __cdecl UKelvorDocumentReference::FetchFloat(float &,bool &,class FString,float,bool) const",
-          value, succeeded, query, permissive, str::Coerce<float>);
+    Fetch(value, succeeded, query, permissive, str::Coerce<float>);
 }
 
 void UKelvorDocumentReference::FetchInteger(std::int32_t& value, bool& succeeded, FString query,
                                             std::int32_t defaultValue, bool permissive) const
 {
     value = defaultValue;
-    Fetch("void __cdecl UKelvorDocumentReference::FetchInteger(int &,bool &,class FString,int,bool) const",
-          value, succeeded, query, permissive, str::Coerce<std::int32_t>);
+    Fetch(value, succeeded, query, permissive, str::Coerce<std::int32_t>);
 }
 
 void UKelvorDocumentReference::FetchString(FString& value, bool& succeeded, FString query,
                                            FString defaultValue, bool permissive) const
 {
     value = std::move(defaultValue);
-    Fetch("void __cdecl UKelvorDocumentReference::FetchString(class FString &,bool &,class FString,class "
-          "FString,bool) const",
-          value, succeeded, query, permissive, ToFString);
+    Fetch(value, succeeded, query, permissive, ToFString);
 }
 
 void UKelvorDocumentReference::GetChild(FString& tag, UKelvorDocumentReference*& body,
@@ -371,19 +346,13 @@ void UKelvorDocumentReference::GetChild(FString& tag, UKelvorDocumentReference*&
 void UKelvorDocumentReference::Get(FString& tag, UKelvorDocumentReference*& body, std::int32_t index) const
 {
     EKelvorResult ignored;
-    Try(ignored, this,
-        "void __cdecl UKelvorDocumentReference::Get(class FString &,class UKelvorDocumentReference *&,int) "
-        "const",
-        [&] { GetChild(tag, body, index); });
+    Try(ignored, this, [&] { GetChild(tag, body, index); });
 }
 
 void UKelvorDocumentReference::GetExec(EKelvorResult& result, FString& tag, UKelvorDocumentReference*& body,
                                        std::int32_t index) const
 {
-    Try(result, this,
-        "void __cdecl UKelvorDocumentReference::GetExec(enum EKelvorResult &,class FString &,class "
-        "UKelvorDocumentReference *&,int) const",
-        [&] { GetChild(tag, body, index); });
+    Try(result, this, [&] { GetChild(tag, body, index); });
 }
 
 void UKelvorDocumentReference::Keys(TArray<FString>& keys, bool& succeeded) const
@@ -391,8 +360,6 @@ void UKelvorDocumentReference::Keys(TArray<FString>& keys, bool& succeeded) cons
     keys.clear();
     EKelvorResult result;
     Try(result, this,
-        "void __cdecl UKelvorDocumentReference::Keys(class TArray<class FString,class "
-        "TSizedDefaultAllocator<32> > &,bool &) const",
         [&]
         {
             for (const auto& child : Dereference())
@@ -406,8 +373,6 @@ void UKelvorDocumentReference::Values(TArray<UKelvorDocumentReference*>& values,
     values.clear();
     EKelvorResult result;
     Try(result, this,
-        "void __cdecl UKelvorDocumentReference::Values(class TArray<class UKelvorDocumentReference *,class "
-        "TSizedDefaultAllocator<32> > &,bool &) const",
         [&]
         {
             for (auto& child : Dereference())
@@ -419,15 +384,13 @@ void UKelvorDocumentReference::Values(TArray<UKelvorDocumentReference*>& values,
 std::int32_t UKelvorDocumentReference::Length() const
 {
     return Try(
-        this, "int __cdecl UKelvorDocumentReference::Length(void) const",
-        [&] { return static_cast<std::int32_t>(Dereference().Size()); }, -1);
+        this, [&] { return static_cast<std::int32_t>(Dereference().Size()); }, -1);
 }
 
 std::int32_t UKelvorDocumentReference::LastIndex() const
 {
     return Try(
-        this, "int __cdecl UKelvorDocumentReference::LastIndex(void) const",
-        [&] { return static_cast<std::int32_t>(Dereference().Size()) - 1; }, -1);
+        this, [&] { return static_cast<std::int32_t>(Dereference().Size()) - 1; }, -1);
 }
 
 UKelvorDocumentReference* UKelvorDocumentReference::Merge(EKelvorResult& result, FString query,
@@ -435,8 +398,6 @@ UKelvorDocumentReference* UKelvorDocumentReference::Merge(EKelvorResult& result,
                                                           EKelvorDocumentCombiner combiner)
 {
     return Try(result, this,
-               "class UKelvorDocumentReference *__cdecl UKelvorDocumentReference::Merge(enum EKelvorResult "
-               "&,class FString,class UKelvorDocumentReference *,enum EKelvorDocumentCombiner)",
                [&]
                {
                    const const_string text = ToConstString(query);
@@ -477,8 +438,6 @@ UKelvorDocumentReference* UKelvorDocumentReference::ResolveExecEx(EKelvorDocumen
     result = EKelvorDocumentResult::failed;
     return Try(
         this,
-        "class UKelvorDocumentReference *__cdecl UKelvorDocumentReference::ResolveExecEx(enum "
-        "EKelvorDocumentResult &,class FString,class UKelvorDocumentReference *,bool) const",
         [&]() -> UKelvorDocumentReference*
         {
             TagTree* const node = FindNode(query, permissive);
@@ -524,7 +483,7 @@ const UClass& UKelvorDocumentService::StaticClass()
 
 void UKelvorDocumentService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this, "void __cdecl UKelvorDocumentService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+    Try(result, this,
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -535,15 +494,13 @@ void UKelvorDocumentService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 UKelvorDocument* UKelvorDocumentService::New() const
 {
     return Try(
-        this, "class UKelvorDocument *__cdecl UKelvorDocumentService::New(void) const",
-        [&] { return MakeDocument(GetTarsk(), TagTree()); }, nullptr);
+        this, [&] { return MakeDocument(GetTarsk(), TagTree()); }, nullptr);
 }
 
 UKelvorDocument* UKelvorDocumentService::Empty() const
 {
     return Try(
-        this, "class UKelvorDocument *__cdecl UKelvorDocumentService::Empty(void) const",
-        [&] { return MakeDocument(GetTarsk(), TagTree()); }, nullptr);
+        this, [&] { return MakeDocument(GetTarsk(), TagTree()); }, nullptr);
 }
 
 UKelvorDocument* UKelvorDocumentService::Null() const
@@ -554,25 +511,19 @@ UKelvorDocument* UKelvorDocumentService::Null() const
 UKelvorDocument* UKelvorDocumentService::Copy(UKelvorDocumentReference* source) const
 {
     return Try(
-        this,
-        "class UKelvorDocument *__cdecl UKelvorDocumentService::Copy(class UKelvorDocumentReference *) const",
-        [&] { return MakeDocument(GetTarsk(), UKelvorDocumentReference::Dereference(source)); }, nullptr);
+        this, [&] { return MakeDocument(GetTarsk(), UKelvorDocumentReference::Dereference(source)); },
+        nullptr);
 }
 
 UKelvorDocument* UKelvorDocumentService::Load(EKelvorResult& result, const TArray<std::uint8_t>& source) const
 {
-    return Try(result, this,
-               "class UKelvorDocument *__cdecl UKelvorDocumentService::Load(enum EKelvorResult &,const class "
-               "TArray<unsigned char,class TSizedDefaultAllocator<32> > &) const",
-               [&] { return MakeDocument(GetTarsk(), GetSerializer().Load(AsText(source))); });
+    return Try(result, this, [&] { return MakeDocument(GetTarsk(), GetSerializer().Load(AsText(source))); });
 }
 
 void UKelvorDocumentService::Save(EKelvorResult& result, TArray<std::uint8_t>& target,
                                   UKelvorDocumentReference* source, EKelvorDocumentType type) const
 {
     Try(result, this,
-        "void __cdecl UKelvorDocumentService::Save(enum EKelvorResult &,class TArray<unsigned char,class "
-        "TSizedDefaultAllocator<32> > &,class UKelvorDocumentReference *,enum EKelvorDocumentType) const",
         [&]
         {
             const TagTree& tree = UKelvorDocumentReference::Dereference(source);
@@ -583,8 +534,6 @@ void UKelvorDocumentService::Save(EKelvorResult& result, TArray<std::uint8_t>& t
 UKelvorDocument* UKelvorDocumentService::Read(EKelvorResult& result, const FString& path) const
 {
     return Try(result, this,
-               "class UKelvorDocument *__cdecl UKelvorDocumentService::Read(enum EKelvorResult &,const class "
-               "FString &) const",
                [&]
                {
                    Log("Reading Document file (Path={}).", path);
@@ -595,8 +544,6 @@ UKelvorDocument* UKelvorDocumentService::Read(EKelvorResult& result, const FStri
 UKelvorDocument* UKelvorDocumentService::Seek(EKelvorResult& result, const FString& path) const
 {
     return Try(result, this,
-               "class UKelvorDocument *__cdecl UKelvorDocumentService::Seek(enum EKelvorResult &,const class "
-               "FString &) const",
                [&]
                { return MakeDocument(GetTarsk(), GetSerializer().Seek(CoercePath(ToConstString(path)))); });
 }
@@ -605,8 +552,6 @@ void UKelvorDocumentService::Write(EKelvorResult& result, UKelvorDocumentReferen
                                    EKelvorDocumentType type, const FString& path) const
 {
     Try(result, this,
-        "void __cdecl UKelvorDocumentService::Write(enum EKelvorResult &,class UKelvorDocumentReference "
-        "*,enum EKelvorDocumentType,const class FString &) const",
         [&]
         {
             Log("Writing Document file (Path={}, Type={}).", path, static_cast<int>(type));
@@ -621,8 +566,6 @@ void UKelvorDocumentService::Write(EKelvorResult& result, UKelvorDocumentReferen
 void UKelvorDocumentService::Flatten(EKelvorResult& result, UKelvorDocument* target, FString tag) const
 {
     Try(result, this,
-        "void __cdecl UKelvorDocumentService::Flatten(enum EKelvorResult &,class UKelvorDocument *,class "
-        "FString) const",
         [&]
         {
             TagTree& tree = UKelvorDocumentReference::Dereference(target);
@@ -633,8 +576,6 @@ void UKelvorDocumentService::Flatten(EKelvorResult& result, UKelvorDocument* tar
 void UKelvorDocumentService::Transpose(EKelvorResult& result, UKelvorDocument* target, FString tag) const
 {
     Try(result, this,
-        "void __cdecl UKelvorDocumentService::Transpose(enum EKelvorResult &,class UKelvorDocument *,class "
-        "FString) const",
         [&]
         {
             TagTree& tree = UKelvorDocumentReference::Dereference(target);

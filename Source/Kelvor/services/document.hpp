@@ -117,11 +117,11 @@ private:
     void GetChild(FString& tag, UKelvorDocumentReference*& body, std::int32_t index) const;
 
     template <typename Value>
-    void Attach(EKelvorResult& result, const orvan::const_string& signature, const Value& value,
-                const FString& query);
+    void Attach(EKelvorResult& result, const Value& value, const FString& query,
+                const orvan::kelvor::Context& context = std::source_location::current());
     template <typename Value, typename Read>
-    void Fetch(const orvan::const_string& signature, Value& value, bool& succeeded, const FString& query,
-               bool permissive, Read read) const;
+    void Fetch(Value& value, bool& succeeded, const FString& query, bool permissive, Read read,
+               const orvan::kelvor::Context& context = std::source_location::current()) const;
 
     std::weak_ptr<orvan::TagTree> tree_;
     orvan::TagTree* node_ = nullptr;

@@ -20,6 +20,7 @@
 #include <limits>
 
 using orvan::kelvor::AsText;
+using orvan::kelvor::Context;
 using orvan::kelvor::FileDialog;
 using orvan::kelvor::FileDialogAnswer;
 using orvan::kelvor::Try;
@@ -76,23 +77,25 @@ void AppendToFile(const fs::path& path, std::string_view bytes)
 
 /// Runs the body of a function that can fail, unless the service is released.
 template <typename Body>
-auto Run(EKelvorResult& result, const UKelvorTarskBase* service, const orvan::const_string& signature,
-         Body body)
+auto Run(EKelvorResult& result, const UKelvorTarskBase* service, Body body,
+         const Context& context = std::source_location::current())
 {
-    return Try(result, service, signature,
-               [&]
-               {
-                   service->GetTarsk();
-                   return body();
-               });
+    return Try(
+        result, service,
+        [&]
+        {
+            service->GetTarsk();
+            return body();
+        },
+        context);
 }
 
 /// Asks the user. A cancelled dialog is no error, but leaves a script's node by `failed` all the same.
-FileDialogAnswer Show(EKelvorResult& result, const UKelvorTarskBase* service,
-                      const orvan::const_string& signature, const FileDialog& dialog)
+FileDialogAnswer Show(EKelvorResult& result, const UKelvorTarskBase* service, const FileDialog& dialog,
+                      const Context& context = std::source_location::current())
 {
-    FileDialogAnswer answer =
-        Run(result, service, signature, [&] { return orvan::kelvor::showFileDialog(dialog); });
+    FileDialogAnswer answer = Run(
+        result, service, [&] { return orvan::kelvor::showFileDialog(dialog); }, context);
     if (answer.paths.empty())
         result = EKelvorResult::failed;
     return answer;
@@ -147,8 +150,6 @@ void UKelvorFilesystemWatcher::BroadcastChanges(const TArray<FFileChange>& chang
 {
     Try(
         this,
-        "void __cdecl UKelvorFilesystemWatcher::BroadcastChanges(const class TArray<struct FFileChange,class "
-        "TSizedDefaultAllocator<32> > &) const",
         [&]
         {
             TArray<FString> files[4];
@@ -240,100 +241,77 @@ const UClass& UKelvorFilesystemService::StaticClass()
 
 FString UKelvorFilesystemService::Absolute(const FString& path, FString base) const
 {
-    return Try(
-        this,
-        "class FString __cdecl UKelvorFilesystemService::Absolute(const class FString &,class FString) const",
-        [&] { return ToText(fs::absolute(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::absolute(ToPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::Append(const FString& parent, const FString& child)
 {
-    return Try(
-        "class FString __cdecl UKelvorFilesystemService::Append(const class FString &,const class FString &)",
-        [&] { return ToText(ToPath(parent) / ToPath(child)); });
+    return Try([&] { return ToText(ToPath(parent) / ToPath(child)); });
 }
 
 FString UKelvorFilesystemService::Canonical(const FString& path, FString base) const
 {
-    return Try(this,
-               "class FString __cdecl UKelvorFilesystemService::Canonical(const class FString &,class "
-               "FString) const",
-               [&] { return ToText(fs::canonical(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::canonical(ToPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::Compose(const TArray<FString>& parts)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::Compose(const class TArray<class "
-               "FString,class TSizedDefaultAllocator<32> > &)",
-               [&]
-               {
-                   fs::path path;
-                   for (const FString& part : parts)
-                       path /= ToPath(part);
-                   return ToText(path);
-               });
+    return Try(
+        [&]
+        {
+            fs::path path;
+            for (const FString& part : parts)
+                path /= ToPath(part);
+            return ToText(path);
+        });
 }
 
 void UKelvorFilesystemService::Copy(EKelvorResult& result, const FString& from, const FString& to) const
 {
-    Run(result, this,
-        "void __cdecl UKelvorFilesystemService::Copy(enum EKelvorResult &,const class FString &,const class "
-        "FString &) const",
-        [&] { bits::fs::Copy(ToPath(from), ToPath(to)); });
+    Run(result, this, [&] { bits::fs::Copy(ToPath(from), ToPath(to)); });
 }
 
 void UKelvorFilesystemService::CreateDirectories(EKelvorResult& result, const FString& path) const
 {
-    Run(result, this,
-        "void __cdecl UKelvorFilesystemService::CreateDirectories(enum EKelvorResult &,const class FString "
-        "&) const",
-        [&] { fs::create_directories(ToPath(path)); });
+    Run(result, this, [&] { fs::create_directories(ToPath(path)); });
 }
 
 FString UKelvorFilesystemService::CurrentPath() const
 {
-    return Try(this, "class FString __cdecl UKelvorFilesystemService::CurrentPath(void) const",
-               [] { return ToText(fs::current_path()); }, {});
+    return Try(this, [] { return ToText(fs::current_path()); }, {});
 }
 
 bool UKelvorFilesystemService::Equivalent(const FString& first, const FString& second) const
 {
     return Try(
-        this,
-        "bool __cdecl UKelvorFilesystemService::Equivalent(const class FString &,const class FString &) "
-        "const",
-        [&] { return fs::equivalent(ToPath(first), ToPath(second)); }, false);
+        this, [&] { return fs::equivalent(ToPath(first), ToPath(second)); }, false);
 }
 
 bool UKelvorFilesystemService::Exists(const FString& path) const
 {
     return Try(
-        this, "bool __cdecl UKelvorFilesystemService::Exists(const class FString &) const",
-        [&] { return fs::exists(ToPath(path)); }, false);
+        this, [&] { return fs::exists(ToPath(path)); }, false);
 }
 
 FString UKelvorFilesystemService::Expand(const FString& path) const
 {
-    return Try(this, "class FString __cdecl UKelvorFilesystemService::Expand(const class FString &) const",
-               [&] { return ToFString(bits::fs::ExpandEnvironment(ToConstString(path))); }, {});
+    return Try(this, [&] { return ToFString(bits::fs::ExpandEnvironment(ToConstString(path))); }, {});
 }
 
 FString UKelvorFilesystemService::Extension(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::Extension(const class FString &)",
-               [&] { return ToText(ToPath(path).extension()); });
+    return Try([&] { return ToText(ToPath(path).extension()); });
 }
 
 FString UKelvorFilesystemService::Filename(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::Filename(const class FString &)",
-               [&] { return ToText(ToPath(path).filename()); });
+    return Try([&] { return ToText(ToPath(path).filename()); });
 }
 
 std::int32_t UKelvorFilesystemService::FileSize(const FString& path) const
 {
     return Try(
-        this, "int __cdecl UKelvorFilesystemService::FileSize(const class FString &) const",
+        this,
         [&]
         {
             const std::uint64_t size = fs::file_size(ToPath(path));
@@ -348,71 +326,63 @@ std::int32_t UKelvorFilesystemService::FileSize(const FString& path) const
 void UKelvorFilesystemService::Hash(EKelvorResult& result, TArray<std::uint8_t>& digest, const FString& path,
                                     EKelvorHashFunction hashFunction, bool attributes) const
 {
-    digest = Run(
-        result, this,
-        "void __cdecl UKelvorFilesystemService::Hash(enum EKelvorResult &,class TArray<unsigned char,class "
-        "TSizedDefaultAllocator<32> > &,const class FString &,enum EKelvorHashFunction,bool) const",
-        [&]
-        {
-            const fs::path file = ToPath(path);
-            return orvan::kelvor::MakeDigest(hashFunction,
-                                             [&](const auto& take)
-                                             {
-                                                 if (attributes)
-                                                     take(CoerceFmt("{}|{}", fs::canonical(file).string(),
-                                                                    GetLastWriteTime(file).GetTicks()));
-                                                 else
-                                                     bits::fs::ReadBlocks(file, take);
-                                             });
-        });
+    digest =
+        Run(result, this,
+            [&]
+            {
+                const fs::path file = ToPath(path);
+                return orvan::kelvor::MakeDigest(hashFunction,
+                                                 [&](const auto& take)
+                                                 {
+                                                     if (attributes)
+                                                         take(CoerceFmt("{}|{}", fs::canonical(file).string(),
+                                                                        GetLastWriteTime(file).GetTicks()));
+                                                     else
+                                                         bits::fs::ReadBlocks(file, take);
+                                                 });
+            });
 }
 
 bool UKelvorFilesystemService::IsAbsolute(const FString& path)
 {
-    return Try("bool __cdecl UKelvorFilesystemService::IsAbsolute(const class FString &)",
-               [&] { return ToPath(path).is_absolute(); });
+    return Try([&] { return ToPath(path).is_absolute(); });
 }
 
 bool UKelvorFilesystemService::IsDirectory(const FString& path) const
 {
     return Try(
-        this, "bool __cdecl UKelvorFilesystemService::IsDirectory(const class FString &) const",
-        [&] { return fs::is_directory(ToPath(path)); }, false);
+        this, [&] { return fs::is_directory(ToPath(path)); }, false);
 }
 
 bool UKelvorFilesystemService::IsEmpty(const FString& path) const
 {
     return Try(
-        this, "bool __cdecl UKelvorFilesystemService::IsEmpty(const class FString &) const",
-        [&] { return fs::is_empty(ToPath(path)); }, false);
+        this, [&] { return fs::is_empty(ToPath(path)); }, false);
 }
 
 bool UKelvorFilesystemService::IsRegularFile(const FString& path) const
 {
     return Try(
-        this, "bool __cdecl UKelvorFilesystemService::IsRegularFile(const class FString &) const",
-        [&] { return fs::is_regular_file(ToPath(path)); }, false);
+        this, [&] { return fs::is_regular_file(ToPath(path)); }, false);
 }
 
 FString UKelvorFilesystemService::KnownDirectoryPath(FString folderId) const
 {
-    return Try(
-        this, "class FString __cdecl UKelvorFilesystemService::KnownDirectoryPath(class FString) const",
-        [&]
-        {
-            const auto path = orvan::kelvor::FindKnownFolder(ToConstString(folderId));
-            if (!path)
-                ORVAN_RAISE(diag::OsError, "system call failed", diag::NameInfo(ToConstString(folderId)));
-            return ToText(*path);
-        },
-        {});
+    return Try(this,
+               [&]
+               {
+                   const auto path = orvan::kelvor::FindKnownFolder(ToConstString(folderId));
+                   if (!path)
+                       ORVAN_RAISE(diag::OsError, "system call failed",
+                                   diag::NameInfo(ToConstString(folderId)));
+                   return ToText(*path);
+               },
+               {});
 }
 
 FDateTime UKelvorFilesystemService::LastWriteTime(const FString& path) const
 {
-    return Try(
-        this, "struct FDateTime __cdecl UKelvorFilesystemService::LastWriteTime(const class FString &) const",
-        [&] { return GetLastWriteTime(ToPath(path)); }, {});
+    return Try(this, [&] { return GetLastWriteTime(ToPath(path)); }, {});
 }
 
 void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& directories,
@@ -421,9 +391,6 @@ void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& dire
     for (TArray<FString>* const list : {&directories, &files, &others})
         list->clear();
     Run(result, this,
-        "void __cdecl UKelvorFilesystemService::List(enum EKelvorResult &,class TArray<class FString,class "
-        "TSizedDefaultAllocator<32> > &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
-        "&,class TArray<class FString,class TSizedDefaultAllocator<32> > &,class FString) const",
         [&]
         {
             if (path.IsEmpty())
@@ -460,14 +427,12 @@ std::int32_t UKelvorFilesystemService::MakeFileDialogFlags(bool allowMultiselect
 
 FString UKelvorFilesystemService::MakePreferred(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::MakePreferred(const class FString &)",
-               [&] { return ToText(ToPath(path).make_preferred()); });
+    return Try([&] { return ToText(ToPath(path).make_preferred()); });
 }
 
 FString UKelvorFilesystemService::ParentPath(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::ParentPath(const class FString &)",
-               [&] { return ToText(ToPath(path).parent_path()); });
+    return Try([&] { return ToText(ToPath(path).parent_path()); });
 }
 
 FString UKelvorFilesystemService::PreferredSeparator()
@@ -477,16 +442,13 @@ FString UKelvorFilesystemService::PreferredSeparator()
 
 FString UKelvorFilesystemService::ProjectDirectoryPath() const
 {
-    return Try(this, "class FString __cdecl UKelvorFilesystemService::ProjectDirectoryPath(void) const",
-               [] { return ToText(fs::canonical(ToPath(FPaths::projectDir))); }, {});
+    return Try(this, [] { return ToText(fs::canonical(ToPath(FPaths::projectDir))); }, {});
 }
 
 void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>& target,
                                     const FString& path) const
 {
     target = Run(result, this,
-                 "void __cdecl UKelvorFilesystemService::Read(enum EKelvorResult &,class TArray<unsigned "
-                 "char,class TSizedDefaultAllocator<32> > &,const class FString &) const",
                  [&]
                  {
                      const auto file = bits::fs::CreateFileMapping(ToPath(path));
@@ -496,22 +458,18 @@ void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>&
 
 FString UKelvorFilesystemService::Relative(const FString& path, const FString& base) const
 {
-    return Try(this,
-               "class FString __cdecl UKelvorFilesystemService::Relative(const class FString &,const class "
-               "FString &) const",
-               [&] { return ToText(fs::relative(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::relative(ToPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::RelativePath(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::RelativePath(const class FString &)",
-               [&] { return ToText(ToPath(path).relative_path()); });
+    return Try([&] { return ToText(ToPath(path).relative_path()); });
 }
 
 std::int32_t UKelvorFilesystemService::RemoveAll(const FString& path) const
 {
     return Try(
-        this, "int __cdecl UKelvorFilesystemService::RemoveAll(const class FString &) const",
+        this,
         [&]
         {
             GetTarsk();
@@ -524,7 +482,6 @@ bool UKelvorFilesystemService::Rename(const FString& from, const FString& to) co
 {
     return Try(
         this,
-        "bool __cdecl UKelvorFilesystemService::Rename(const class FString &,const class FString &) const",
         [&]
         {
             GetTarsk();
@@ -536,27 +493,22 @@ bool UKelvorFilesystemService::Rename(const FString& from, const FString& to) co
 
 FString UKelvorFilesystemService::ReplaceExtension(const FString& path, FString extension)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::ReplaceExtension(const class FString &,class "
-               "FString)",
-               [&] { return ToText(ToPath(path).replace_extension(ToPath(extension))); });
+    return Try([&] { return ToText(ToPath(path).replace_extension(ToPath(extension))); });
 }
 
 FString UKelvorFilesystemService::RootDirectory(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::RootDirectory(const class FString &)",
-               [&] { return ToText(ToPath(path).root_directory()); });
+    return Try([&] { return ToText(ToPath(path).root_directory()); });
 }
 
 FString UKelvorFilesystemService::RootName(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::RootName(const class FString &)",
-               [&] { return ToText(ToPath(path).root_name()); });
+    return Try([&] { return ToText(ToPath(path).root_name()); });
 }
 
 FString UKelvorFilesystemService::RootPath(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::RootPath(const class FString &)",
-               [&] { return ToText(ToPath(path).root_path()); });
+    return Try([&] { return ToText(ToPath(path).root_path()); });
 }
 
 FString UKelvorFilesystemService::SavedDirectoryPath() const
@@ -567,7 +519,6 @@ FString UKelvorFilesystemService::SavedDirectoryPath() const
 void UKelvorFilesystemService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
     Try(result, this,
-        "void __cdecl UKelvorFilesystemService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
         [&]
         {
             auto directoryWatcher = std::make_shared<FDirectoryWatcher>();
@@ -587,13 +538,7 @@ void UKelvorFilesystemService::ShowFileOpenDialog(EKelvorResult& result, FString
                                                   const TArray<FKelvorFilesystemFilter>& filters,
                                                   std::int32_t flags) const
 {
-    multiSelected = Show(result, this,
-                         "void __cdecl UKelvorFilesystemService::ShowFileOpenDialog(enum EKelvorResult "
-                         "&,class FString &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
-                         "&,class FString,class FString,const class TArray<struct "
-                         "FKelvorFilesystemFilter,class TSizedDefaultAllocator<32> > &,int) const",
-                         {FileDialog::Kind::OpenFile, title, path, {}, filters, flags})
-                        .paths;
+    multiSelected = Show(result, this, {FileDialog::Kind::OpenFile, title, path, {}, filters, flags}).paths;
     selected = GetFirst(multiSelected);
 }
 
@@ -604,11 +549,7 @@ void UKelvorFilesystemService::ShowFileSaveDialog(EKelvorResult& result, FString
                                                   std::int32_t flags) const
 {
     const FileDialogAnswer answer =
-        Show(result, this,
-             "void __cdecl UKelvorFilesystemService::ShowFileSaveDialog(enum EKelvorResult &,class FString "
-             "&,int &,class FString,class FString,class FString,const class TArray<struct "
-             "FKelvorFilesystemFilter,class TSizedDefaultAllocator<32> > &,int) const",
-             {FileDialog::Kind::SaveFile, title, path, name, filters, flags});
+        Show(result, this, {FileDialog::Kind::SaveFile, title, path, name, filters, flags});
     selected = GetFirst(answer.paths);
     filterIndex = answer.filterIndex;
 }
@@ -617,44 +558,35 @@ void UKelvorFilesystemService::ShowFolderOpenDialog(EKelvorResult& result, FStri
                                                     TArray<FString>& multiSelected, FString title,
                                                     FString path, std::int32_t flags) const
 {
-    multiSelected = Show(result, this,
-                         "void __cdecl UKelvorFilesystemService::ShowFolderOpenDialog(enum EKelvorResult "
-                         "&,class FString &,class TArray<class FString,class TSizedDefaultAllocator<32> > "
-                         "&,class FString,class FString,int) const",
-                         {FileDialog::Kind::OpenFolder, title, path, {}, {}, flags})
-                        .paths;
+    multiSelected = Show(result, this, {FileDialog::Kind::OpenFolder, title, path, {}, {}, flags}).paths;
     selected = GetFirst(multiSelected);
 }
 
 void UKelvorFilesystemService::Split(const FString& path, TArray<FString>& parts)
 {
-    parts = Try("void __cdecl UKelvorFilesystemService::Split(const class FString &,class TArray<class "
-                "FString,class TSizedDefaultAllocator<32> > &)",
-                [&]
-                {
-                    TArray<FString> elements;
-                    for (const fs::path& element : ToPath(path))
-                        elements.push_back(ToText(element));
-                    return elements;
-                });
+    parts = Try(
+        [&]
+        {
+            TArray<FString> elements;
+            for (const fs::path& element : ToPath(path))
+                elements.push_back(ToText(element));
+            return elements;
+        });
 }
 
 FString UKelvorFilesystemService::Stem(const FString& path)
 {
-    return Try("class FString __cdecl UKelvorFilesystemService::Stem(const class FString &)",
-               [&] { return ToText(ToPath(path).stem()); });
+    return Try([&] { return ToText(ToPath(path).stem()); });
 }
 
 FString UKelvorFilesystemService::TempDirectoryPath() const
 {
-    return Try(this, "class FString __cdecl UKelvorFilesystemService::TempDirectoryPath(void) const",
-               [] { return ToFString(bits::fs::ExpandEnvironment("%TEMP%")); }, {});
+    return Try(this, [] { return ToFString(bits::fs::ExpandEnvironment("%TEMP%")); }, {});
 }
 
 FString UKelvorFilesystemService::UniquePath(FString model) const
 {
-    return Try(this, "class FString __cdecl UKelvorFilesystemService::UniquePath(class FString) const",
-               [&] { return ToText(fs::unique_path(ToPath(model))); }, {});
+    return Try(this, [&] { return ToText(fs::unique_path(ToPath(model))); }, {});
 }
 
 UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, bool directories, bool subtree,
@@ -662,8 +594,6 @@ UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, b
 {
     return Try(
         this,
-        "class UKelvorFilesystemWatcher *__cdecl UKelvorFilesystemService::Watch(const class FString "
-        "&,bool,bool,class UObject *) const",
         [&]
         {
             UKelvorTarsk& tarsk = GetTarsk();
@@ -679,17 +609,13 @@ UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, b
 
 FString UKelvorFilesystemService::WeaklyCanonical(const FString& path) const
 {
-    return Try(this,
-               "class FString __cdecl UKelvorFilesystemService::WeaklyCanonical(const class FString &) const",
-               [&] { return ToText(fs::weakly_canonical(ToPath(path))); }, {});
+    return Try(this, [&] { return ToText(fs::weakly_canonical(ToPath(path))); }, {});
 }
 
 void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
                                      const TArray<std::uint8_t>& source, bool append) const
 {
     Run(result, this,
-        "void __cdecl UKelvorFilesystemService::Write(enum EKelvorResult &,const class FString &,const class "
-        "TArray<unsigned char,class TSizedDefaultAllocator<32> > &,bool) const",
         [&]
         {
             const fs::path target = ToPath(path);

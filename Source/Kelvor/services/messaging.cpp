@@ -19,7 +19,7 @@ bool PollComponent(const UKelvorTarskBase& service, Poll poll)
 {
     Component* component = nullptr;
     const PollStatus status = Try(
-        &service, "void __cdecl UKelvorMessagingService::Tick(void)",
+        &service,
         [&]
         {
             component = &Fetch<Component>(service.GetObjectTree());
@@ -44,7 +44,6 @@ const UClass& UKelvorMessagingService::StaticClass()
 void UKelvorMessagingService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
     Try(result, this,
-        "void __cdecl UKelvorMessagingService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);

@@ -143,7 +143,7 @@ const UClass& UKelvorNumericService::StaticClass()
 
 void UKelvorNumericService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this, "void __cdecl UKelvorNumericService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+    Try(result, this,
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -156,8 +156,6 @@ UKelvorDocument* UKelvorNumericService::Read(EKelvorResult& result, const FStrin
                                              UKelvorDocumentReference* profile) const
 {
     return Try(result, this,
-               "class UKelvorDocument *__cdecl UKelvorNumericService::Read(enum EKelvorResult &,const class "
-               "FString &,enum EKelvorMeshFormat,class UKelvorDocumentReference *) const",
                [&]
                {
                    LogDebug("Reading Mesh file (Path={}).", path);
@@ -172,8 +170,6 @@ void UKelvorNumericService::Write(EKelvorResult& result, UKelvorDocumentReferenc
                                   const FString& path, EKelvorMeshFormat format) const
 {
     Try(result, this,
-        "void __cdecl UKelvorNumericService::Write(enum EKelvorResult &,class UKelvorDocumentReference "
-        "*,const class FString &,enum EKelvorMeshFormat) const",
         [&]
         {
             LogDebug("Writing Mesh file (Path={}, Format={}).", path, static_cast<int>(format));
@@ -193,9 +189,6 @@ void UKelvorNumericService::Yield(EKelvorResult& result, TArray<UKelvorNumericGe
                                   UKelvorDocumentReference* mesh) const
 {
     Try(result, this,
-        "void __cdecl UKelvorNumericService::Yield(enum EKelvorResult &,class TArray<class "
-        "UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &,class UKelvorDocumentReference *) "
-        "const",
         [&]
         {
             geometries.clear();
@@ -213,8 +206,6 @@ UKelvorDocument* UKelvorNumericService::Construe(EKelvorResult& result,
                                                  const TArray<UKelvorNumericGeometry*>& geometries) const
 {
     return Try(result, this,
-               "class UKelvorDocument *__cdecl UKelvorNumericService::Construe(enum EKelvorResult &,const "
-               "class TArray<class UKelvorNumericGeometry *,class TSizedDefaultAllocator<32> > &) const",
                [&]
                {
                    TagTree mesh;
@@ -310,9 +301,6 @@ UKelvorDocument* UKelvorNumericService::MakeTopologyComplexityFilter(
 {
     return Try(
         this,
-        "class UKelvorDocument *__cdecl "
-        "UKelvorNumericService::MakeTopologyComplexityFilter(bool,bool,bool,bool,bool,bool,bool,bool,bool) "
-        "const",
         [&]
         {
             TagTree filter;
@@ -339,8 +327,6 @@ UKelvorDocument* UKelvorNumericService::GetTopologyComplexity(UKelvorDocumentRef
 {
     return Try(
         this,
-        "class UKelvorDocument *__cdecl UKelvorNumericService::GetTopologyComplexity(class "
-        "UKelvorDocumentReference *,class UKelvorDocumentReference *) const",
         [&]
         {
             const TagTree& measures = UKelvorDocumentReference::Dereference(filter);

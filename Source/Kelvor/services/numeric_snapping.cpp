@@ -139,9 +139,6 @@ void UKelvorNumericService::Snap(EKelvorResult& result, FKelvorSnapping& snappin
                                  const TArray<UKelvorDocumentReference*>& frames) const
 {
     Try(result, this,
-        "void __cdecl UKelvorNumericService::Snap(enum EKelvorResult &,struct FKelvorSnapping &,const struct "
-        "UE::Math::TVector<double> &,const class TArray<class UKelvorDocumentReference *,class "
-        "TSizedDefaultAllocator<32> > &) const",
         [&]
         {
             const Vector3 point = geo::SwapAxes(Convert<float>(position));
@@ -178,9 +175,6 @@ void UKelvorNumericService::Resnap(EKelvorResult& result, FVector& position, FQu
 {
     const bool isFound = Try(
         this,
-        "void __cdecl UKelvorNumericService::Resnap(enum EKelvorResult &,struct UE::Math::TVector<double> "
-        "&,struct UE::Math::TQuat<double> &,const struct FKelvorSnapping &,const class TArray<class "
-        "UKelvorDocumentReference *,class TSizedDefaultAllocator<32> > &) const",
         [&]
         {
             const orvan::const_string digest = ToConstString(snapping.Frame);

@@ -8,6 +8,7 @@
 
 using orvan::Array;
 using orvan::TagTree;
+using orvan::kelvor::Context;
 using orvan::kelvor::Try;
 using orvan::numeric::Matrix23;
 using orvan::numeric::Matrix33;
@@ -19,18 +20,18 @@ constexpr float kTurn = 2 * std::numbers::pi_v<float>;
 
 /// Makes a document of the matrix that the body returns.
 template <typename Body>
-UKelvorDocument* MakeTransformation(const UKelvorNumericService& service,
-                                    const orvan::const_string& signature, Body body)
+UKelvorDocument* MakeTransformation(const UKelvorNumericService& service, Body body,
+                                    const Context& context = std::source_location::current())
 {
     return Try(
-        &service, signature,
+        &service,
         [&]
         {
             TagTree tree;
             Assign(tree, Array<Matrix23>{body()});
             return orvan::kelvor::MakeDocument(service.GetTarsk(), std::move(tree));
         },
-        nullptr);
+        nullptr, context);
 }
 
 const Matrix23& FetchMatrix(const UKelvorDocumentReference* transformation)
@@ -40,18 +41,18 @@ const Matrix23& FetchMatrix(const UKelvorDocumentReference* transformation)
 
 /// Hands the matrix of a document to the body. False, and a report, for a document without one.
 template <typename Body>
-bool ReadTransformation(const UKelvorNumericService& service, const orvan::const_string& signature,
-                        const UKelvorDocumentReference* transformation, Body body)
+bool ReadTransformation(const UKelvorNumericService& service, const UKelvorDocumentReference* transformation,
+                        Body body, const Context& context = std::source_location::current())
 {
     return Try(
-        &service, signature,
+        &service,
         [&]
         {
             const auto& [x, y, offset] = FetchMatrix(transformation).columns;
             body(x, y, offset);
             return true;
         },
-        false);
+        false, context);
 }
 
 } // namespace
@@ -60,8 +61,6 @@ UKelvorDocument* UKelvorNumericService::Compose(float shearing, FVector2D scalin
                                                 FVector2D translation) const
 {
     return MakeTransformation(*this,
-                              "class UKelvorDocument *__cdecl UKelvorNumericService::Compose(float,struct "
-                              "UE::Math::TVector2<double>,float,struct UE::Math::TVector2<double>) const",
                               [&]
                               {
                                   const auto [scaleX, scaleY] = Convert<float>(scaling);
@@ -79,8 +78,6 @@ UKelvorDocument* UKelvorNumericService::Compose(float shearing, FVector2D scalin
 UKelvorDocument* UKelvorNumericService::ComposeRotation(float rotation, FVector2D origin) const
 {
     return MakeTransformation(*this,
-                              "class UKelvorDocument *__cdecl UKelvorNumericService::ComposeRotation("
-                              "float,struct UE::Math::TVector2<double>) const",
                               [&]
                               {
                                   const auto [x, y] = Convert<float>(origin);
@@ -96,8 +93,6 @@ UKelvorDocument* UKelvorNumericService::Combine(UKelvorDocumentReference* first,
                                                 UKelvorDocumentReference* second) const
 {
     return MakeTransformation(*this,
-                              "class UKelvorDocument *__cdecl UKelvorNumericService::Combine(class "
-                              "UKelvorDocumentReference *,class UKelvorDocumentReference *) const",
                               [&]
                               {
                                   const auto& inner = FetchMatrix(second).columns;
@@ -112,10 +107,7 @@ bool UKelvorNumericService::Decompose(float& shearing, FVector2D& scaling, float
                                       FVector2D& translation, UKelvorDocumentReference* transformations) const
 {
     return ReadTransformation(
-        *this,
-        "bool __cdecl UKelvorNumericService::Decompose(float &,struct UE::Math::TVector2<double> &,float "
-        "&,struct UE::Math::TVector2<double> &,class UKelvorDocumentReference *) const",
-        transformations,
+        *this, transformations,
         [&](const FVector2f& x, const FVector2f& y, const FVector2f& offset)
         {
             const auto isZero = [](float element)
@@ -139,27 +131,19 @@ bool UKelvorNumericService::Decompose(float& shearing, FVector2D& scaling, float
 bool UKelvorNumericService::Split(FVector2D& first, FVector2D& second, FVector2D& translation,
                                   UKelvorDocumentReference* transformations) const
 {
-    return ReadTransformation(
-        *this,
-        "bool __cdecl UKelvorNumericService::Split(struct UE::Math::TVector2<double> &,struct "
-        "UE::Math::TVector2<double> &,struct UE::Math::TVector2<double> &,class UKelvorDocumentReference *) "
-        "const",
-        transformations,
-        [&](const FVector2f& x, const FVector2f& y, const FVector2f& offset)
-        {
-            first = {x.x, y.x};
-            second = {x.y, y.y};
-            translation = Convert<double>(offset);
-        });
+    return ReadTransformation(*this, transformations,
+                              [&](const FVector2f& x, const FVector2f& y, const FVector2f& offset)
+                              {
+                                  first = {x.x, y.x};
+                                  second = {x.y, y.y};
+                                  translation = Convert<double>(offset);
+                              });
 }
 
 UKelvorDocument* UKelvorNumericService::Stack(const FVector2D& first, const FVector2D& second,
                                               const FVector2D& translation) const
 {
     return MakeTransformation(*this,
-                              "class UKelvorDocument *__cdecl UKelvorNumericService::Stack(const struct "
-                              "UE::Math::TVector2<double> &,const struct UE::Math::TVector2<double> &,const "
-                              "struct UE::Math::TVector2<double> &) const",
                               [&]
                               {
                                   return Matrix23{{Convert<float>(FVector2D{first.x, second.x}),
@@ -171,10 +155,7 @@ UKelvorDocument* UKelvorNumericService::Stack(const FVector2D& first, const FVec
 bool UKelvorNumericService::Homogeneous(FMatrix& matrix, UKelvorDocumentReference* transformations) const
 {
     return ReadTransformation(
-        *this,
-        "bool __cdecl UKelvorNumericService::Homogeneous(struct UE::Math::TMatrix<double> &,class "
-        "UKelvorDocumentReference *) const",
-        transformations,
+        *this, transformations,
         [&](const FVector2f& x, const FVector2f& y, const FVector2f& offset) {
             matrix = {{{x.x, y.x, 0, offset.x}, {x.y, y.y, 0, offset.y}, {0, 0, 1, 0}, {0, 0, 0, 1}}};
         });
@@ -187,8 +168,6 @@ void UKelvorNumericService::FetchVector(FVector& value, bool& succeeded, UKelvor
     value = defaultValue;
     succeeded = Try(
         this,
-        "void __cdecl UKelvorNumericService::FetchVector(struct UE::Math::TVector<double> &,bool &,class "
-        "UKelvorDocumentReference *,class FString,int,struct UE::Math::TVector<double>,bool) const",
         [&]
         {
             if (!permissive)

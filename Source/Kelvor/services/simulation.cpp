@@ -214,7 +214,7 @@ physics::Body* UKelvorSimulationEntity::GetBody()
 void UKelvorSimulationEntity::SetGroup(EKelvorResult& result, std::int32_t group)
 {
     bool hasBody = false;
-    Try(result, this, "void __cdecl UKelvorSimulationEntity::SetGroup(enum EKelvorResult &,int)",
+    Try(result, this,
         [&]
         {
             if (physics::Body* const body = GetBody())
@@ -279,9 +279,6 @@ const UClass& UKelvorSimulationService::StaticClass()
 void UKelvorSimulationService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, UObject* context)
 {
     Try(result, this,
-        "void __cdecl UKelvorSimulationService::Setup(enum EKelvorResult &,class UKelvorTarsk *,class "
-        "UObject "
-        "*)",
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -307,7 +304,7 @@ void UKelvorSimulationService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk,
 
 void UKelvorSimulationService::Start(EKelvorResult& result)
 {
-    Try(result, this, "void __cdecl UKelvorSimulationService::Start(enum EKelvorResult &)",
+    Try(result, this,
         [&]
         {
             if (simulation_)
@@ -375,7 +372,7 @@ void UKelvorSimulationService::CreateScene(FSimulation& simulation)
 
 void UKelvorSimulationService::Stop(EKelvorResult& result)
 {
-    Try(result, this, "void __cdecl UKelvorSimulationService::Stop(enum EKelvorResult &)",
+    Try(result, this,
         [&]
         {
             if (!activeScene_)
@@ -466,8 +463,7 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
 
 void UKelvorSimulationService::PhysicsSceneError(const TagTree& record)
 {
-    Try(this, "void __cdecl UKelvorSimulationService::PhysicsSceneError(const class TagTree &)",
-        [&] { GetTarsk().BroadcastException(record, "physics scene error handler"); });
+    Try(this, [&] { GetTarsk().BroadcastException(record, "physics scene error handler"); });
 }
 
 void UKelvorSimulationService::PhysicsSceneAdvanced()
@@ -479,12 +475,14 @@ void UKelvorSimulationService::PhysicsSceneAdvanced()
 void UKelvorSimulationService::BeginTick(float)
 {
     beginTickCycles_ = FPlatformTime::Cycles();
-    Try(this, "void __cdecl UKelvorSimulationService::BeginTick(float)",
+    Try(
+        this,
         [&]
         {
             if (Running() && activeScene_->GetSteps() >= targetSteps_)
                 Advance();
-        });
+        },
+        "void __cdecl UKelvorSimulationService::BeginTick(float)");
 }
 
 /// Sends the steps of a new cycle.
@@ -528,7 +526,8 @@ void UKelvorSimulationService::EndTick(float)
 {
     {
         const FScopeCycleCounter counter(STAT_Kelvor_Rendezvous);
-        Try(this, "void __cdecl UKelvorSimulationService::EndTick(float)",
+        Try(
+            this,
             [&]
             {
                 try
@@ -541,7 +540,8 @@ void UKelvorSimulationService::EndTick(float)
                     Stop(ignored);
                     throw;
                 }
-            });
+            },
+            "void __cdecl UKelvorSimulationService::EndTick(float)");
     }
     STAT_Kelvor_Roundtrip.Set(FPlatformTime::Cycles() - beginTickCycles_);
 }
@@ -575,7 +575,7 @@ void UKelvorSimulationService::EndCycle()
 float UKelvorSimulationService::GetTimeStep()
 {
     return Try(
-        this, "float __cdecl UKelvorSimulationService::GetTimeStep(void) const",
+        this,
         [&]
         {
             UpdateStepping();
@@ -676,9 +676,7 @@ bool UKelvorSimulationService::Wait(const std::function<bool()>& isMet,
 
 void UKelvorSimulationService::SelectPhase(EKelvorResult& result, FString phase, std::int32_t steps)
 {
-    Try(result, this,
-        "void __cdecl UKelvorSimulationService::SelectPhase(enum EKelvorResult &,class FString,int)",
-        [&] { SelectPhase(phase, steps); });
+    Try(result, this, [&] { SelectPhase(phase, steps); });
 }
 
 void UKelvorSimulationService::SelectPhase(const FString& phase, std::int32_t steps)
@@ -711,8 +709,6 @@ void UKelvorSimulationService::Pick(EKelvorResult& result, UKelvorSimulationEnti
     if (!Running())
         return;
     Try(result, this,
-        "void __cdecl UKelvorSimulationService::Pick(enum EKelvorResult &,class UKelvorSimulationEntity "
-        "*&,const struct UE::Math::TVector<double> &,const struct UE::Math::TVector<double> &,int)",
         [&]
         {
             const auto simulation = simulation_;
@@ -731,9 +727,6 @@ void UKelvorSimulationService::AcquireGrip(EKelvorResult& result, UKelvorSimulat
     if (!Running())
         return;
     Try(result, this,
-        "void __cdecl UKelvorSimulationService::AcquireGrip(enum EKelvorResult &,class "
-        "UKelvorSimulationEntity *&,const struct UE::Math::TVector<double> &,const struct "
-        "UE::Math::TVector<double> &,int,class FString)",
         [&]
         {
             gripRayOrigin_ = rayOrigin;
@@ -748,8 +741,6 @@ void UKelvorSimulationService::AcquireGrip(EKelvorResult& result, UKelvorSimulat
 void UKelvorSimulationService::PhysicsSceneCastRay(physics::Body& body, unsigned particle, unsigned token)
 {
     Try(this,
-        "void __cdecl UKelvorSimulationService::PhysicsSceneCastRay(class orvan::physics::Body &,unsigned "
-        "int,unsigned int)",
         [&]
         {
             auto* const cloth = dynamic_cast<physics::ClothBody*>(&body);
@@ -766,8 +757,7 @@ void UKelvorSimulationService::PhysicsSceneCastRay(physics::Body& body, unsigned
 
 void UKelvorSimulationService::PhysicsSceneCastRayMiss(unsigned token)
 {
-    Try(this, "void __cdecl UKelvorSimulationService::PhysicsSceneCastRayMiss(unsigned int)",
-        [&] { BroadcastRay(nullptr, -1, token); });
+    Try(this, [&] { BroadcastRay(nullptr, -1, token); });
 }
 
 void UKelvorSimulationService::BroadcastRay(UKelvorSimulationEntity* entity, std::int32_t particle,
@@ -796,10 +786,7 @@ void UKelvorSimulationService::DragGripByPointer(EKelvorResult& result, const FV
     result = EKelvorResult::failed;
     if (!Gripped())
         return;
-    Try(result, this,
-        "void __cdecl UKelvorSimulationService::DragGripByPointer(enum EKelvorResult &,const struct "
-        "UE::Math::TVector<double> &,const struct UE::Math::TVector<double> &)",
-        [&] { simulation_->grip->DragByPointer(ToRay(rayOrigin, rayDirection)); });
+    Try(result, this, [&] { simulation_->grip->DragByPointer(ToRay(rayOrigin, rayDirection)); });
 }
 
 void UKelvorSimulationService::DragGrip(EKelvorResult& result, const FVector& rayOrigin,
@@ -813,10 +800,7 @@ void UKelvorSimulationService::DragGripByPosition(EKelvorResult& result, const F
     result = EKelvorResult::failed;
     if (!Gripped())
         return;
-    Try(result, this,
-        "void __cdecl UKelvorSimulationService::DragGripByPosition(enum EKelvorResult &,const struct "
-        "UE::Math::TVector<double> &)",
-        [&] { simulation_->grip->Move(ToPhysics(positions)); });
+    Try(result, this, [&] { simulation_->grip->Move(ToPhysics(positions)); });
 }
 
 void UKelvorSimulationService::ReleaseGrip()
@@ -848,9 +832,8 @@ void UKelvorSimulationService::YieldSummaryStatistics(EKelvorResult& result, UKe
     result = EKelvorResult::failed;
     if (!activeScene_)
         return;
-    Try(result, this,
-        "void __cdecl UKelvorSimulationService::YieldSummaryStatistics(enum EKelvorResult &,class "
-        "UKelvorDocument *&,bool,bool,bool,bool,bool) const",
+    Try(
+        result, this,
         [&]
         {
             TagTree request = orvan::numeric::geometry::SimulationDurations();
@@ -865,5 +848,7 @@ void UKelvorSimulationService::YieldSummaryStatistics(EKelvorResult& result, UKe
             }
             request.Append("Persist", TagTree(request));
             statistics = orvan::kelvor::MakeDocument(GetTarsk(), activeScene_->Statistics(request));
-        });
+        },
+        "void __cdecl UKelvorSimulationService::YieldSummaryStatistics(enum EKelvorResult &,class "
+        "UKelvorDocument *&,bool,bool,bool,bool,bool) const");
 }

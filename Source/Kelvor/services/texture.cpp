@@ -239,7 +239,7 @@ const UClass& UKelvorTextureService::StaticClass()
 
 void UKelvorTextureService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this, "void __cdecl UKelvorTextureService::Setup(enum EKelvorResult &,class UKelvorTarsk *)",
+    Try(result, this,
         [&]
         {
             UKelvorTarskBase::Setup(tarsk);
@@ -269,11 +269,6 @@ void UKelvorTextureService::LoadFrames(EKelvorResult& result, TArray<UTexture2D*
                                        bool mipmapping, bool pow2) const
 {
     Try(result, this,
-        "void __cdecl UKelvorTextureService::LoadFrames(enum EKelvorResult &,class TArray<class UTexture2D "
-        "*,class TSizedDefaultAllocator<32> > &,class TArray<struct FIntPoint,class "
-        "TSizedDefaultAllocator<32> > &,class TArray<struct FVector2D,class TSizedDefaultAllocator<32> > "
-        "&,class FString &,const class TArray<unsigned char,class TSizedDefaultAllocator<32> > &,class "
-        "FName,class FString,bool,enum EKelvorTextureAddress,bool,bool) const",
         [&]
         {
             frames.clear();
@@ -307,11 +302,6 @@ void UKelvorTextureService::ReadFrames(EKelvorResult& result, TArray<UTexture2D*
                                        bool mipmapping, bool pow2) const
 {
     Try(result, this,
-        "void __cdecl UKelvorTextureService::ReadFrames(enum EKelvorResult &,class TArray<class UTexture2D "
-        "*,class TSizedDefaultAllocator<32> > &,class TArray<struct FIntPoint,class "
-        "TSizedDefaultAllocator<32> > &,class TArray<struct FVector2D,class TSizedDefaultAllocator<32> > "
-        "&,class FString &,const class FString &,bool,class FName,class FString,bool,enum "
-        "EKelvorTextureAddress,bool,bool) const",
         [&]
         {
             frames.clear();
@@ -333,10 +323,6 @@ FString UKelvorTextureService::LoadMetadata(EKelvorResult& result, TArray<FIntPo
                                             const TArray<std::uint8_t>& source, FString query) const
 {
     return Try(result, this,
-               "class FString __cdecl UKelvorTextureService::LoadMetadata(enum EKelvorResult &,class "
-               "TArray<struct FIntPoint,class TSizedDefaultAllocator<32> > &,class TArray<struct "
-               "FVector2D,class TSizedDefaultAllocator<32> > &,const class TArray<unsigned char,class "
-               "TSizedDefaultAllocator<32> > &,class FString) const",
                [&]
                {
                    sizes.clear();
@@ -352,9 +338,6 @@ FString UKelvorTextureService::ReadMetadata(EKelvorResult& result, TArray<FIntPo
                                             FString query) const
 {
     return Try(result, this,
-               "class FString __cdecl UKelvorTextureService::ReadMetadata(enum EKelvorResult &,class "
-               "TArray<struct FIntPoint,class TSizedDefaultAllocator<32> > &,class TArray<struct "
-               "FVector2D,class TSizedDefaultAllocator<32> > &,const class FString &,class FString) const",
                [&]
                {
                    sizes.clear();
@@ -375,9 +358,7 @@ bool UKelvorTextureService::Inspect(std::int32_t& pixelFormat, bool& hasAlphaCha
 
 void UKelvorTextureService::PurgeCache(EKelvorResult& result, UTexture2D* texture) const
 {
-    Try(result, this,
-        "void __cdecl UKelvorTextureService::PurgeCache(enum EKelvorResult &,class UTexture2D *) const",
-        [&] { GetPlatformData(texture); });
+    Try(result, this, [&] { GetPlatformData(texture); });
 }
 
 UTexture2D* UKelvorTextureService::Readback(EKelvorResult& result, UTextureRenderTarget2D* renderTarget,
@@ -395,9 +376,6 @@ UTexture2D* UKelvorTextureService::ReadbackChannels(EKelvorResult& result, UText
                                                     EKelvorTextureAddress address, bool mipmapping) const
 {
     return Try(result, this,
-               "class UTexture2D *__cdecl UKelvorTextureService::ReadbackChannels(enum EKelvorResult &,class "
-               "UTextureRenderTarget2D *,class UTextureRenderTarget2D *,class UTextureRenderTarget2D *,class "
-               "UTextureRenderTarget2D *,bool,enum EKelvorTextureAddress,bool) const",
                [&]
                {
                    const std::array targets = {r, g, b, a};
@@ -430,9 +408,6 @@ void UKelvorTextureService::WriteFrames(EKelvorResult& result, const TArray<UTex
                                         FString query) const
 {
     Try(result, this,
-        "void __cdecl UKelvorTextureService::WriteFrames(enum EKelvorResult &,const class TArray<class "
-        "UTexture2D *,class TSizedDefaultAllocator<32> > &,const class FString &,class FString,const class "
-        "FString &,class FString) const",
         [&]
         {
             std::vector<const FTexturePlatformData*> images;
@@ -457,8 +432,6 @@ UTexture2D* UKelvorTextureService::WriteAsset(EKelvorResult& result, UTexture2D*
                                               FString assetPath) const
 {
     return Try(result, this,
-               "class UTexture2D *__cdecl UKelvorTextureService::WriteAsset(enum EKelvorResult &,class "
-               "UTexture2D *,class FString) const",
                [&]
                {
                    const FTexturePlatformData& data = GetPlatformData(texture);
@@ -482,8 +455,6 @@ void UKelvorTextureService::AverageColor(EKelvorResult& result, FColor& color, U
                                          FColor defaultColor) const
 {
     Try(result, this,
-        "void __cdecl UKelvorTextureService::AverageColor(enum EKelvorResult &,struct FColor &,class "
-        "UTexture2D *,struct FColor) const",
         [&]
         {
             color = defaultColor;

@@ -145,8 +145,7 @@ UKelvorTarsk* UKelvorTarsk::GetRoot()
 void UKelvorTarsk::MakeBootstrapConfiguration(TArray<std::uint8_t>& bootstrapConfiguration,
                                               const FString& logFilePath, const FString& cfgFilePath)
 {
-    Try("void __cdecl UKelvorTarsk::MakeBootstrapConfiguration(class TArray<unsigned char,class "
-        "TSizedDefaultAllocator<32> > &,const class FString &,const class FString &)",
+    Try(
         [&] {
             bootstrapConfiguration =
                 AsBytes(MakeBootstrap(ToConstString(logFilePath), ToConstString(cfgFilePath)));
@@ -156,8 +155,7 @@ void UKelvorTarsk::MakeBootstrapConfiguration(TArray<std::uint8_t>& bootstrapCon
 void UKelvorTarsk::MakeDefaultBootstrapConfiguration(TArray<std::uint8_t>& bootstrapConfiguration,
                                                      FString projectName, bool resolveCollisions)
 {
-    Try("void __cdecl UKelvorTarsk::MakeDefaultBootstrapConfiguration(class TArray<unsigned char,class "
-        "TSizedDefaultAllocator<32> > &,class FString,bool)",
+    Try(
         [&]
         {
             SetEnvironment(); // which says where to look
@@ -175,8 +173,6 @@ void UKelvorTarsk::MakeDefaultBootstrapConfiguration(TArray<std::uint8_t>& boots
 void UKelvorTarsk::Setup(EKelvorResult& result, const TArray<std::uint8_t>& bootstrapConfiguration)
 {
     Try(result, this,
-        "void __cdecl UKelvorTarsk::Setup(enum EKelvorResult &,const class TArray<unsigned char,class "
-        "TSizedDefaultAllocator<32> > &)",
         [&]
         {
             if (GetRoot())
@@ -191,7 +187,6 @@ void UKelvorTarsk::Setup(EKelvorResult& result, const TArray<std::uint8_t>& boot
 UKelvorTarsk* UKelvorTarsk::Create(EKelvorResult& result, const FString& cfgFilePath)
 {
     return Try(result, this,
-               "class UKelvorTarsk *__cdecl UKelvorTarsk::Create(enum EKelvorResult &,const class FString &)",
                [&]
                {
                    if (!framework_)

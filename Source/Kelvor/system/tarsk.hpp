@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <source_location>
 #include <type_traits>
 #include <utility>
 #include <vector>
@@ -190,11 +191,28 @@ struct StaticReporter
     void HandleException(const const_string& context) const;
 };
 
-/// Runs the body of a function that scripts call. An exception never leaves it: it is reported by the object
-/// with the function's signature, and the fallback is returned.
+/// What a report names as the place of an error: the function that calls, unless it says something else.
+class Context
+{
+public:
+    Context(const std::source_location& caller) : text_(const_string::View(caller.function_name())) {}
+
+    template <std::size_t Size>
+    Context(const char (&text)[Size]) : text_(text)
+    {
+    }
+
+    const const_string& GetText() const { return text_; }
+
+private:
+    const_string text_;
+};
+
+/// Runs the body of a function that scripts call. An exception never leaves it: it is reported by the object,
+/// and the fallback is returned. Functions in between hand on the context of their caller.
 template <typename Object, typename Body, typename Result = std::invoke_result_t<Body>>
-Result Try(Object* object, const const_string& signature, Body&& body,
-           std::type_identity_t<Result> fallback) noexcept
+Result Try(Object* object, Body&& body, std::type_identity_t<Result> fallback,
+           const Context& context = std::source_location::current()) noexcept
 {
     try
     {
@@ -202,14 +220,15 @@ Result Try(Object* object, const const_string& signature, Body&& body,
     }
     catch (...)
     {
-        object->HandleException(signature);
+        object->HandleException(context.GetText());
         return fallback;
     }
 }
 
 /// The same for a function that says how it has ended.
 template <typename Object, typename Body>
-auto Try(EKelvorResult& result, Object* object, const const_string& signature, Body&& body) noexcept
+auto Try(EKelvorResult& result, Object* object, Body&& body,
+         const Context& context = std::source_location::current()) noexcept
 {
     using Result = std::invoke_result_t<Body>;
     const auto run = [&]
@@ -228,25 +247,25 @@ auto Try(EKelvorResult& result, Object* object, const const_string& signature, B
         }
     };
     result = EKelvorResult::failed;
-    auto value = Try(object, signature, run, {});
+    auto value = Try(object, run, {}, context);
     if constexpr (!std::is_void_v<Result>)
         return value;
 }
 
 /// The same for a function that doesn't.
 template <typename Object, typename Body>
-auto Try(Object* object, const const_string& signature, Body&& body) noexcept
+auto Try(Object* object, Body&& body, const Context& context = std::source_location::current()) noexcept
 {
     EKelvorResult ignored;
-    return Try(ignored, object, signature, std::forward<Body>(body));
+    return Try(ignored, object, std::forward<Body>(body), context);
 }
 
 /// The same for a static one.
 template <typename Body>
-auto Try(const const_string& signature, Body&& body) noexcept
+auto Try(Body&& body, const Context& context = std::source_location::current()) noexcept
 {
     const StaticReporter reporter;
-    return Try(&reporter, signature, std::forward<Body>(body));
+    return Try(&reporter, std::forward<Body>(body), context);
 }
 
 } // namespace orvan::kelvor

@@ -31,13 +31,15 @@ public:
 
     void Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
     {
-        kelvor::Try(result, this, "Setup of a service", [&] { UKelvorTarskBase::Setup(tarsk); });
+        kelvor::Try(
+            result, this, [&] { UKelvorTarskBase::Setup(tarsk); }, "Setup of a service");
     }
 
     int Fail(EKelvorResult& result)
     {
-        return kelvor::Try(result, this, "Fail of a service",
-                           []() -> int { ORVAN_RAISE(rt::diag::LogicError, "failure on demand"); });
+        return kelvor::Try(
+            result, this, []() -> int { ORVAN_RAISE(rt::diag::LogicError, "failure on demand"); },
+            "Fail of a service");
     }
 
     void Release() override
@@ -64,7 +66,7 @@ TEST(Tarsk, BootsAndReleasesTheRoot)
 
     EXPECT_EQ(project.Boot(), EKelvorResult::failed);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: root object is already initialized.|");
-    EXPECT_TRUE(project.lastContext.starts_with("void __cdecl UKelvorTarsk::Setup(")) << project.lastContext;
+    EXPECT_TRUE(project.lastContext.starts_with("void UKelvorTarsk::Setup(")) << project.lastContext;
 
     CallFunction(project.tarsk.Get(), "Release");
     CallFunction(project.tarsk.Get(), "Release");
