@@ -51,7 +51,7 @@ TEST(Dressing, DrapesAShirtInStagesAndHandsItsPlaceToAFinerOne)
 
     const studio::Figure figure = studio::MakeFigure();
     const auto solver = solver::CreateSolver();
-    solver->AddBody(figure.positions, figure.triangles);
+    solver->AddCollider(figure.positions, figure.triangles);
     auto& positions = Fetch(garment, kPositions);
     solver::Cloth& cloth = solver->AddCloth(positions, Fetch(garment, kTriangles));
     const solver::Parameters parameters;
