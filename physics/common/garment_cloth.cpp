@@ -2,65 +2,24 @@
 
 #include "numeric/geometry/schema.hpp"
 
-#include <numeric>
-
 namespace orvan::physics
 {
 
 namespace geometry = numeric::geometry;
 using geometry::IsInside;
+using numeric::Triangle;
+using numeric::Vector3;
 
-namespace
-{
-
-std::span<const int> FetchWeldings(const TagTree& garment)
-{
-    const auto* const weldings = TryFetch(garment, geometry::kWeldingMapping);
-    return weldings ? std::span<const int>(*weldings) : std::span<const int>();
-}
-
-/// The solver refuses numbers that no cloth has, and documents may hold any.
-float Bound(float value)
-{
-    return std::clamp(value, 0.0f, 1e6f);
-}
-
-} // namespace
-
-SewnVertices::SewnVertices(std::size_t verticesNum, std::span<const int> weldings) : numbers_(verticesNum)
-{
-    std::iota(numbers_.begin(), numbers_.end(), 0);
-    for (std::size_t vertex = 0; vertex < std::min(weldings.size(), verticesNum); ++vertex)
-    {
-        if (IsInside(weldings[vertex], verticesNum))
-            numbers_[vertex] = weldings[vertex];
-    }
-    sources_ = numbers_;
-    std::ranges::sort(sources_);
-    sources_.erase(std::unique(sources_.begin(), sources_.end()), sources_.end());
-    for (int& number : numbers_)
-        number = static_cast<int>(std::ranges::lower_bound(sources_, number) - sources_.begin());
-}
-
-SewnVertices::SewnVertices(const TagTree& garment)
-    : SewnVertices(Fetch(garment, geometry::kPositions).size(), FetchWeldings(garment))
-{
-}
-
-void GarmentMaterials::SetupLayeredSnapping(std::span<const numeric::Vector3> barycentrics,
+void GarmentMaterials::SetupLayeredSnapping(std::span<const Vector3> barycentrics,
                                             std::span<const float> heights, std::span<const int> triangles)
 {
-    places.clear();
+    std::ranges::fill(places, SnapRecord());
     const std::size_t count = std::min({barycentrics.size(), heights.size(), triangles.size()});
-    for (int number = 0; const int vertex : vertices_.GetSources())
+    for (std::size_t number = 0; const int vertex : vertices_.GetSources())
     {
         if (IsInside(vertex, count) && triangles[vertex] >= 0)
-            places.push_back({.vertex = number,
-                              .triangle = triangles[vertex],
-                              .weights = barycentrics[vertex],
-                              .height = heights[vertex],
-                              .strength = 0,
-                              .distance = 0});
+            places[number] = {static_cast<std::uint32_t>(triangles[vertex]), barycentrics[vertex].y,
+                              barycentrics[vertex].z, heights[vertex]};
         ++number;
     }
 }
@@ -72,31 +31,98 @@ void GarmentMaterials::SetVerticesProperties(std::span<const int> vertices, cons
     ChangeMaterials(materials, numbers, properties);
 }
 
-solver::Material MakeSolverMaterial(const MaterialProperties& properties)
+std::vector<MaterialProperties> GarmentMaterials::GetInRange() const
 {
     constexpr MaterialProperties usual;
-    constexpr solver::Material material;
-    const auto scale = [&](float value, float MaterialProperties::*property)
-    { return Bound(value * Bound(properties.*property / usual.*property)); };
-    return {
-        .inverseMass = scale(material.inverseMass, &MaterialProperties::inverseMass),
-        .stretchStiffness = properties.stretchStiffness,
-        .bendingStiffness = properties.bendingStiffness,
-        .thickness = Bound(properties.thickness),
-        .dynamicFriction = scale(scale(material.dynamicFriction, &MaterialProperties::frictionDynamic),
-                                 &MaterialProperties::frictionDynamicAmplify),
-        .staticFriction = scale(scale(material.staticFriction, &MaterialProperties::frictionStatic),
-                                &MaterialProperties::frictionStaticAmplify),
-        .airFriction = scale(material.airFriction, &MaterialProperties::spaceFriction),
-        .damping = scale(material.damping, &MaterialProperties::damping),
-    };
+    std::vector<MaterialProperties> result = materials;
+    for (std::size_t vertex = 0; vertex < result.size(); ++vertex)
+    {
+        MaterialProperties& material = result[vertex];
+        if (std::abs(places[vertex].height) <= material.snappingHeight)
+            continue;
+        material.snappingDistance = usual.snappingDistance;
+        material.snappingCoefficient = usual.snappingCoefficient;
+    }
+    return result;
 }
 
-solver::Snap MakeSnap(solver::Snap place, const MaterialProperties& material)
+GarmentCloth::GarmentCloth(solver::Solver& solver, SewnVertices vertices, std::span<const Vector3> positions,
+                           std::span<const Triangle> triangles)
+    : vertices_(std::move(vertices))
 {
-    place.strength = std::clamp(material.snappingCoefficient, 0.0f, 1.0f);
-    place.distance = Bound(material.snappingDistance);
-    return place;
+    std::vector<Triangle> sewn(triangles.size());
+    std::ranges::transform(triangles, sewn.begin(),
+                           [this](const Triangle& triangle) { return vertices_(triangle); });
+    cloth_ = &solver.AddCloth(vertices_.Gather(positions), sewn);
+}
+
+std::optional<solver::RayHit> GarmentCloth::CastRay(const Vector3& origin, const Vector3& direction) const
+{
+    auto hit = cloth_->CastRay(origin, direction);
+    if (hit)
+        hit->vertex = vertices_.GetSources()[hit->vertex];
+    return hit;
+}
+
+void GarmentCloth::SetPleats(std::vector<solver::Pleat> pleats)
+{
+    for (auto& [start, end, firstApex, secondApex, angle] : pleats)
+    {
+        for (int* const vertex : {&start, &end, &firstApex, &secondApex})
+            *vertex = vertices_(*vertex);
+    }
+    cloth_->SetPleats(pleats);
+}
+
+void GarmentCloth::SetFasteners(std::vector<numeric::Edge> pairs)
+{
+    for (numeric::Edge& pair : pairs)
+        pair = vertices_(pair);
+    std::erase_if(pairs, [](const numeric::Edge& pair) { return pair.x == pair.y; });
+    cloth_->SetFasteners(pairs);
+}
+
+void GarmentCloth::SetMaterials(std::span<const MaterialProperties> materials,
+                                std::span<const SnapRecord> places, const std::optional<Wearer>& wearer)
+{
+    std::vector<solver::Material> own(materials.size());
+    std::ranges::transform(materials, own.begin(), MakeSolverMaterial);
+    const auto isSame = [](const solver::Material& left, const solver::Material& right)
+    { return std::memcmp(&left, &right, sizeof(solver::Material)) == 0; };
+    // The solver takes long to adopt them, and often it is only the places that have changed.
+    if (!std::ranges::equal(own, materials_, isSame))
+    {
+        cloth_->SetMaterials(own);
+        materials_ = std::move(own);
+    }
+    if (!wearer)
+        return;
+
+    std::vector<solver::Snap> snaps;
+    for (std::size_t vertex = 0; vertex < places.size(); ++vertex)
+    {
+        const auto& [face, second, third, height] = places[vertex];
+        const float distance = materials[vertex].snappingDistance;
+        const float coefficient = materials[vertex].snappingCoefficient;
+        if (face == SnapRecord::kNoFace || !IsHeld(distance, coefficient) ||
+            !std::isfinite(second + third + height))
+            continue;
+        snaps.push_back({.vertex = static_cast<int>(vertex),
+                         .triangle = static_cast<int>(face - wearer->firstFace),
+                         .weights = {1 - second - third, second, third},
+                         .height = height,
+                         .strength = std::clamp(coefficient, 0.0f, 1.0f),
+                         .distance = std::clamp(distance, 0.0f, 1e6f)});
+    }
+    cloth_->SetSnaps(*wearer->body, snaps);
+}
+
+void ArrangeLayers(solver::Cloth& earlier, bool isEarlierTurned, solver::Cloth& later, bool isLaterTurned)
+{
+    if (isEarlierTurned == isLaterTurned)
+        later.PutOver(earlier);
+    else
+        earlier.PutOver(later);
 }
 
 std::vector<solver::Pleat> ReadPleats(const TagTree& garment)

@@ -1,71 +1,34 @@
 #pragma once
 
-#include "numeric/geometry/bounds.hpp"
 #include "physics/common/cloth_properties.hpp"
 #include "physics/common/material_properties.hpp"
-#include "physics/solver/solver.hpp"
-
-// How a garment's document becomes cloth of the solver.
+#include "physics/common/sewn_vertices.hpp"
 
 namespace orvan::physics
 {
 
-/// The numbers that a garment's vertices have in the solver: those that are welded together share one.
-class SewnVertices
+/// Where a vertex belongs on a face: the weights of the face's second and third corner, and the height over
+/// it.
+struct SnapRecord
 {
-public:
-    /// Vertices without a welding, and those that are welded to what isn't there, stay for themselves.
-    SewnVertices(std::size_t verticesNum, std::span<const int> weldings);
-    explicit SewnVertices(const TagTree& garment);
+    static constexpr std::uint32_t kNoFace = -1;
 
-    /// -1 for a vertex that isn't there.
-    int operator()(int vertex) const
-    {
-        return numeric::geometry::IsInside(vertex, numbers_.size()) ? numbers_[vertex] : -1;
-    }
+    std::uint32_t face = kNoFace;
+    float barycentric1 = 0;
+    float barycentric2 = 0;
+    float height = std::numeric_limits<float>::infinity();
 
-    template <typename Vertices>
-    Vertices operator()(const Vertices& vertices) const
-    {
-        return Map([this](int vertex) { return (*this)(vertex); }, vertices);
-    }
-
-    /// One vertex for each number.
-    std::span<const int> GetSources() const { return sources_; }
-
-    /// Of all vertices.
-    std::span<const int> GetNumbers() const { return numbers_; }
-
-    /// The solver's values out of those of the document.
-    template <typename Value>
-    std::vector<Value> Gather(std::span<const Value> values) const
-    {
-        numeric::geometry::CheckLength(values.size(), numbers_.size());
-        std::vector<Value> gathered;
-        gathered.reserve(sources_.size());
-        for (const int vertex : sources_)
-            gathered.push_back(values[vertex]);
-        return gathered;
-    }
-
-    /// All values of the document out of the solver's.
-    template <typename Value>
-    void Scatter(std::span<const Value> values, std::span<Value> all) const
-    {
-        std::ranges::transform(numbers_, all.begin(), [&](int number) { return values[number]; });
-    }
-
-private:
-    std::vector<int> numbers_;
-    std::vector<int> sources_;
+    friend bool operator==(const SnapRecord&, const SnapRecord&) = default;
 };
+
+static_assert(sizeof(SnapRecord) == 16, "saved bodies hold these bytes: raise their version, too");
 
 /// What a garment's document says about each of the solver's vertices.
 class GarmentMaterials : public ClothPropertiesTarget
 {
 public:
     explicit GarmentMaterials(const SewnVertices& vertices)
-        : materials(vertices.GetSources().size()), vertices_(vertices)
+        : materials(vertices.GetSources().size()), places(materials.size()), vertices_(vertices)
     {
     }
 
@@ -78,23 +41,16 @@ public:
         // They are where more than two triangles meet, and the solver has no bonds there.
     }
 
-    /// Whether the vertex of a place is near enough to its wearer to be held there.
-    bool IsInRange(const solver::Snap& place) const
-    {
-        return std::abs(place.height) <= materials[place.vertex].snappingHeight;
-    }
+    /// The materials, of which those that are too far from their places aren't held there.
+    std::vector<MaterialProperties> GetInRange() const;
 
     std::vector<MaterialProperties> materials;
-    /// Where vertices belong on who wears the garment.
-    std::vector<solver::Snap> places;
+    /// On the triangles of who wears the garment.
+    std::vector<SnapRecord> places;
 
 private:
     const SewnVertices& vertices_;
 };
-
-/// Usual cloth in documents is usual cloth for the solver, and what differs from it does so by the same
-/// factor.
-solver::Material MakeSolverMaterial(const MaterialProperties& properties);
 
 /// Whether a vertex with these snapping properties is held where it belongs.
 constexpr bool IsHeld(float distance, float coefficient)
@@ -102,13 +58,64 @@ constexpr bool IsHeld(float distance, float coefficient)
     return distance < 999 || coefficient > 0.01f;
 }
 
-inline bool IsHeld(const MaterialProperties& material)
+/// What garments are held on, and the number that its first face has in their places.
+struct Wearer
 {
-    return IsHeld(material.snappingDistance, material.snappingCoefficient);
-}
+    const solver::Collider* body;
+    unsigned firstFace = 0;
+};
 
-/// The place as a material of that kind holds a vertex there.
-solver::Snap MakeSnap(solver::Snap place, const MaterialProperties& material);
+/// A garment in the solver, whose vertices are those of the garment: the one way from a document, or from a
+/// saved state, to cloth.
+class GarmentCloth
+{
+public:
+    GarmentCloth(solver::Solver& solver, SewnVertices vertices, std::span<const numeric::Vector3> positions,
+                 std::span<const numeric::Triangle> triangles);
+
+    /// With the solver's own vertices.
+    solver::Cloth& Get() const { return *cloth_; }
+
+    const SewnVertices& GetVertices() const { return vertices_; }
+
+    /// Fills an array with one of the solver's results.
+    template <typename Value, typename Cloth>
+    void Read(void (Cloth::*get)(std::span<Value>) const, std::span<Value> values) const
+    {
+        const std::size_t count = vertices_.GetSources().size();
+        if (count == values.size())
+            return (cloth_->*get)(values); // nothing is welded
+        std::vector<Value> own(count);
+        (cloth_->*get)(own);
+        vertices_.Scatter<Value>(own, values);
+    }
+
+    void SetPositions(std::span<const numeric::Vector3> positions)
+    {
+        cloth_->SetPositions(vertices_.Gather(positions));
+    }
+
+    std::optional<solver::RayHit> CastRay(const numeric::Vector3& origin,
+                                          const numeric::Vector3& direction) const;
+
+    void SetPleats(std::vector<solver::Pleat> pleats);
+
+    /// Closes fasteners between these pairs, and opens all others.
+    void SetFasteners(std::vector<numeric::Edge> pairs);
+
+    /// Tells what the solver's vertices are made of, and where they are held if anybody wears the garment.
+    void SetMaterials(std::span<const MaterialProperties> materials, std::span<const SnapRecord> places,
+                      const std::optional<Wearer>& wearer);
+
+private:
+    SewnVertices vertices_;
+    solver::Cloth* cloth_;
+    /// Those that the solver has.
+    std::vector<solver::Material> materials_;
+};
+
+/// Lets the later one of two garments lie over the earlier one, unless just one of them is turned.
+void ArrangeLayers(solver::Cloth& earlier, bool isEarlierTurned, solver::Cloth& later, bool isLaterTurned);
 
 /// The folded edges of a garment, one for each angle in its document. One without vertices folds nothing.
 std::vector<solver::Pleat> ReadPleats(const TagTree& garment);

@@ -3,56 +3,61 @@
 #include "numeric/geometry/bounds.hpp"
 #include "runtime/model/data/document.hpp"
 
-#include <vector>
-
 namespace orvan::physics
 {
 
-namespace
+std::optional<float> FetchProperty(const TagTree& properties, const MaterialProperty& property)
 {
+    const auto value = FetchOptional<float>(properties, Dotted(property.path));
+    if (value && property.isShare)
+        return ToShare(*value);
+    return value && std::isfinite(*value) ? value : std::nullopt;
+}
 
-struct Key
+void ReadProperties(MaterialProperties& record, const TagTree& properties)
 {
-    /// Tags, separated by dots.
-    const char* path;
-    float MaterialProperties::*property;
-    bool isShare = false;
-};
-
-constexpr Key kKeys[] = {
-    {"InverseMass", &MaterialProperties::inverseMass},
-    {"StretchConnection.Stiffness", &MaterialProperties::stretchStiffness, true},
-    {"StretchConnection.NoReturnLength", &MaterialProperties::stretchNoReturnLength},
-    {"BendingConnection.Stiffness", &MaterialProperties::bendingStiffness, true},
-    {"BendingConnection.NoReturnLength", &MaterialProperties::bendingNoReturnLength},
-    {"Thickness", &MaterialProperties::thickness},
-    {"FrictionDynamic", &MaterialProperties::frictionDynamic},
-    {"FrictionStatic", &MaterialProperties::frictionStatic},
-    {"FrictionDynamicAmplify", &MaterialProperties::frictionDynamicAmplify},
-    {"FrictionStaticAmplify", &MaterialProperties::frictionStaticAmplify},
-    {"SpaceFriction", &MaterialProperties::spaceFriction},
-    {"Damping", &MaterialProperties::damping},
-    {"Snapping.Distance", &MaterialProperties::snappingDistance},
-    {"Snapping.Coefficient", &MaterialProperties::snappingCoefficient},
-    {"Snapping.Height", &MaterialProperties::snappingHeight},
-};
-
-} // namespace
+    constexpr MaterialProperties cloth;
+    const bool isWorld = record.bodyType == BodyType::kWorld;
+    for (const MaterialProperty& property : kMaterialProperties)
+    {
+        const std::optional<float> usual = BodyType::IsCloth(record.bodyType) ? cloth.*property.member
+                                           : isWorld                          ? property.ofWorld
+                                                                              : property.ofOthers;
+        if (usual)
+            record.*property.member = FetchProperty(properties, property).value_or(*usual);
+    }
+}
 
 void ChangeMaterials(std::span<MaterialProperties> materials, std::span<const int> vertices,
                      const TagTree& properties)
 {
-    for (const Key& key : kKeys)
+    for (const MaterialProperty& property : kMaterialProperties)
     {
-        const auto value = FetchOptional<float>(properties, Dotted(key.path));
+        const std::optional<float> value = FetchProperty(properties, property);
         if (!value)
             continue;
         for (const int vertex : vertices)
         {
             if (numeric::geometry::IsInside(vertex, materials.size()))
-                materials[vertex].*key.property = key.isShare ? ToShare(*value) : *value;
+                materials[vertex].*property.member = *value;
         }
     }
+}
+
+solver::Material MakeSolverMaterial(const MaterialProperties& properties)
+{
+    // The solver refuses numbers that no cloth has, and documents may hold any.
+    const auto bound = [](float value) { return std::clamp(value, 0.0f, 1e6f); };
+    constexpr MaterialProperties usual;
+    solver::Material material;
+    for (const MaterialProperty& property : kMaterialProperties)
+    {
+        if (!property.effect)
+            continue;
+        const float factor = bound(properties.*property.member / usual.*property.member);
+        material.*property.effect = bound(material.*property.effect * factor);
+    }
+    return material;
 }
 
 } // namespace orvan::physics

@@ -8,7 +8,6 @@
 #include "samples/physics/body.hpp"
 
 #include <mutex>
-#include <numeric>
 
 namespace orvan::simulator
 {
@@ -16,9 +15,7 @@ namespace orvan::simulator
 namespace geometry = numeric::geometry;
 namespace solver = physics::solver;
 using geometry::kPositions;
-using numeric::Edge;
 using numeric::Matrix34;
-using numeric::Triangle;
 using physics::MaterialProperties;
 using physics::ReadVectorTree;
 
@@ -57,34 +54,29 @@ class Cloth : public Body
 public:
     Cloth(World& world, const Body* wearer, const TagTree& garment)
         : world_(world),
-          wearer_(wearer),
           garment_(garment),
-          vertices_(garment),
-          materials_(vertices_),
+          cloth_(*world.solver, physics::SewnVertices(garment), Fetch(garment, kPositions),
+                 Fetch(garment, geometry::kTriangles)),
+          materials_(cloth_.GetVertices()),
           layer_(world.layers.size()),
           blur_(physics::CreateBlurAlgorithm(world.objects))
     {
-        std::vector<Triangle> triangles;
-        for (const Triangle& triangle : Fetch(garment_, geometry::kTriangles))
-            triangles.push_back(vertices_(triangle));
-        cloth_ = &world_.solver->AddCloth(vertices_.Gather<Vector3>(Fetch(garment_, kPositions)), triangles);
-        world_.layers.push_back({cloth_});
+        if (wearer)
+            wearer_ = {&dynamic_cast<const solver::Collider&>(wearer->GetShape())};
+        world_.layers.push_back({&cloth_.Get()});
         if (const auto* const lengths = TryFetch(garment_, geometry::kEdgesLengths))
-            cloth_->SetEdgeLengths(*lengths);
-        SetPleats();
-        SetFasteners();
+            cloth_.Get().SetEdgeLengths(*lengths);
+        cloth_.SetPleats(physics::ReadPleats(garment_));
+        cloth_.SetFasteners(physics::FindFastenedPairs(garment_));
         PassClothProperties(materials_, garment_, {}, true);
         SetMaterials();
     }
 
-    const solver::Shape& GetShape() const override { return *cloth_; }
+    const solver::Shape& GetShape() const override { return cloth_.Get(); }
 
     std::optional<solver::RayHit> CastRay(const Vector3& origin, const Vector3& direction) const override
     {
-        auto hit = cloth_->CastRay(origin, direction);
-        if (hit)
-            hit->vertex = vertices_.GetSources()[hit->vertex];
-        return hit;
+        return cloth_.CastRay(origin, direction);
     }
 
     void Perform(std::string_view command, const TagTree& content) override
@@ -105,81 +97,67 @@ public:
         const TagTree& filter = FindOr(request, "MeshFilter");
         const bool withTensions = Find(filter, geometry::kTensions);
         const bool withPressures = Find(filter, geometry::kPressures);
-        const std::size_t count = vertices_.GetNumbers().size();
+        const std::size_t count = cloth_.GetVertices().GetNumbers().size();
         TagTree report;
         if (!withTensions && !withPressures && !region.bytes.empty())
         {
-            const std::span shared(reinterpret_cast<Vector3*>(region.bytes.data()), count);
             const std::lock_guard lock(world_.inputMutex);
-            if (vertices_.GetSources().size() == count)
-                cloth_->GetPositions(shared); // nothing is welded
-            else
-                vertices_.Scatter<Vector3>(GetPositions(), shared);
+            cloth_.Read(&solver::Shape::GetPositions,
+                        std::span(reinterpret_cast<Vector3*>(region.bytes.data()), count));
             return report;
         }
 
         // With a mesh, the module doesn't look at the region.
-        const std::vector<Vector3> positions = GetPositions();
         TagTree& mesh = Merge(report, "Mesh");
-        vertices_.Scatter<Vector3>(positions, FetchResized(mesh, kPositions, count));
-        std::vector<float> values(positions.size());
+        cloth_.Read(&solver::Shape::GetPositions, std::span<Vector3>(FetchResized(mesh, kPositions, count)));
+        const auto read = [&](const auto& path, auto get, const char* blur)
+        {
+            const std::span<float> values = FetchResized(mesh, path, count);
+            cloth_.Read(get, values);
+            if (Find(request, blur))
+                Blur(values);
+        };
         if (withTensions)
-        {
-            cloth_->GetTensions(values);
-            vertices_.Scatter<float>(values, FetchResized(mesh, geometry::kTensions, count));
-            if (Find(request, "BlurTensions"))
-                Blur(Fetch(mesh, geometry::kTensions));
-        }
+            read(geometry::kTensions, &solver::Cloth::GetTensions, "BlurTensions");
         if (withPressures)
-        {
-            cloth_->GetPressures(values);
-            vertices_.Scatter<float>(values, FetchResized(mesh, geometry::kPressures, count));
-            if (Find(request, "BlurPressures"))
-                Blur(Fetch(mesh, geometry::kPressures));
-        }
+            read(geometry::kPressures, &solver::Cloth::GetPressures, "BlurPressures");
         return report;
     }
 
 private:
-    void Stop(const TagTree&) { cloth_->Stop(); }
+    void Stop(const TagTree&) { cloth_.Get().Stop(); }
 
     void MoveParticle(const TagTree& content)
     {
-        cloth_->MoveVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Displacement")));
+        cloth_.Get().MoveVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Displacement")));
     }
 
     void PullParticle(const TagTree& content)
     {
-        cloth_->PushVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Force")));
+        cloth_.Get().PushVertex(FetchParticle(content), ReadVectorTree(Resolve(content, "Force")));
     }
 
     void Transform(const TagTree& content)
     {
         const auto& transformation = Fetch<const Matrix34&>(content, "Transformations");
-        std::vector<Vector3> positions = Find(content, "Relative")
-                                             ? GetPositions()
-                                             : vertices_.Gather<Vector3>(Fetch(garment_, kPositions));
+        std::vector<Vector3> positions(cloth_.GetVertices().GetNumbers().size());
+        if (Find(content, "Relative"))
+            cloth_.Read<Vector3>(&solver::Shape::GetPositions, positions);
+        else
+            std::ranges::copy(Fetch(garment_, kPositions), positions.begin());
         for (Vector3& position : positions)
             position = TransformPoint(transformation, position);
-        cloth_->SetPositions(positions);
+        cloth_.SetPositions(positions);
     }
 
     void SetupLayers(const TagTree& content)
     {
         const auto* const own = Resolve(content, "Layers").FindNth(0);
         world_.layers[layer_].isTurned = own && Find(own->tree, "InvertedRepulsion");
-        for (std::size_t outer = 0; outer < world_.layers.size(); ++outer)
-        {
-            for (std::size_t inner = 0; inner < outer; ++inner)
-            {
-                const auto& [outerCloth, isOuterTurned] = world_.layers[outer];
-                const auto& [innerCloth, isInnerTurned] = world_.layers[inner];
-                if (isOuterTurned == isInnerTurned)
-                    outerCloth->PutOver(*innerCloth);
-                else
-                    innerCloth->PutOver(*outerCloth);
-            }
-        }
+        for (std::size_t later = 0; later < world_.layers.size(); ++later)
+            for (std::size_t earlier = 0; earlier < later; ++earlier)
+                physics::ArrangeLayers(*world_.layers[earlier].cloth, world_.layers[earlier].isTurned,
+                                       *world_.layers[later].cloth, world_.layers[later].isTurned);
     }
 
     void UpdateMesh(const TagTree& content)
@@ -187,24 +165,23 @@ private:
         const TagTree& mesh = Resolve(content, "Mesh");
         if (const auto* const lengths = TryFetch(mesh, geometry::kEdgesLengths))
         {
-            cloth_->SetEdgeLengths(*lengths);
+            cloth_.Get().SetEdgeLengths(*lengths);
             blur_->Reset();
         }
         if (const auto* const positions = TryFetch(mesh, kPositions))
-            cloth_->SetPositions(vertices_.Gather<Vector3>(*positions));
+            cloth_.SetPositions(*positions);
         Replace(mesh, {geometry::kEdgesLengths});
         if (Replace(mesh, {geometry::kPleatSets}))
-            SetPleats();
+            cloth_.SetPleats(physics::ReadPleats(garment_));
         if (Replace(mesh, {geometry::kButtonSets, geometry::kZipperSets}))
-            SetFasteners();
+            cloth_.SetFasteners(physics::FindFastenedPairs(garment_));
     }
 
     void SetProperties(const TagTree& content)
     {
-        std::ranges::fill(materials_.materials, MaterialProperties());
-        std::vector<int> all(materials_.materials.size());
-        std::iota(all.begin(), all.end(), 0);
-        ChangeMaterials(materials_.materials, all, Resolve(content, "Properties"));
+        MaterialProperties properties;
+        ReadProperties(properties, Resolve(content, "Properties"));
+        std::ranges::fill(materials_.materials, properties);
         SetMaterials();
     }
 
@@ -231,23 +208,27 @@ private:
     {
         grabPoint_.reset();
         if (!Find(content, "Particle"))
-            return cloth_->ReleaseGrip();
+            return cloth_.Get().ReleaseGrip();
         gripped_ = FetchParticle(content);
         const auto profile = Fetch<const_string>(content, "Profile");
         const TagTree& settings =
             FindOr(Fetch<TagTree>(world_.objects), Tag("Physics") / "Rir" / "Grip" / profile);
-        cloth_->Grip(gripped_, {.rings = FetchOr(settings, "BraceDistance", 3),
-                                .minimumStrength = FetchOr(settings, "BraceMinRatio", 0.1f),
-                                .maximumStrength = FetchOr(settings, "BraceMaxRatio", 0.7f)});
+        cloth_.Get().Grip(gripped_, {.rings = FetchOr(settings, "BraceDistance", 3),
+                                     .minimumStrength = FetchOr(settings, "BraceMinRatio", 0.1f),
+                                     .maximumStrength = FetchOr(settings, "BraceMaxRatio", 0.7f)});
     }
 
     void UpdateGrip(const TagTree& content)
     {
         if (const TagTree* const position = Find(content, "Position"))
-            return cloth_->MoveGrip(ReadVectorTree(*position));
+            return cloth_.Get().MoveGrip(ReadVectorTree(*position));
         const TagTree& pointer = Resolve(content, "Pointer");
         if (Find(content, "Setup"))
-            grabPoint_ = GetPositions()[gripped_];
+        {
+            std::vector<Vector3> positions(cloth_.Get().GetVerticesNum());
+            cloth_.Get().GetPositions(positions);
+            grabPoint_ = positions[gripped_];
+        }
         else if (!grabPoint_)
             return;
         const auto place = physics::MeetPlane({.origin = ReadVectorTree(FindOr(pointer, "Origin")),
@@ -257,44 +238,10 @@ private:
             return;
         grabPoint_ = place;
         if (!Find(content, "Setup"))
-            cloth_->MoveGrip(*grabPoint_);
+            cloth_.Get().MoveGrip(*grabPoint_);
     }
 
-    void SetMaterials()
-    {
-        std::vector<solver::Material> materials(materials_.materials.size());
-        std::ranges::transform(materials_.materials, materials.begin(), physics::MakeSolverMaterial);
-        cloth_->SetMaterials(materials);
-        if (!wearer_)
-            return;
-        std::vector<solver::Snap> snaps;
-        for (const solver::Snap& place : materials_.places)
-        {
-            const MaterialProperties& material = materials_.materials[place.vertex];
-            if (IsHeld(material) && materials_.IsInRange(place))
-                snaps.push_back(MakeSnap(place, material));
-        }
-        cloth_->SetSnaps(dynamic_cast<const solver::Collider&>(wearer_->GetShape()), snaps);
-    }
-
-    void SetPleats()
-    {
-        std::vector<solver::Pleat> pleats = physics::ReadPleats(garment_);
-        for (auto& [start, end, firstApex, secondApex, angle] : pleats)
-        {
-            for (int* const vertex : {&start, &end, &firstApex, &secondApex})
-                *vertex = vertices_(*vertex);
-        }
-        cloth_->SetPleats(pleats);
-    }
-
-    void SetFasteners()
-    {
-        std::vector<Edge> pairs = physics::FindFastenedPairs(garment_);
-        for (Edge& pair : pairs)
-            pair = vertices_(pair);
-        cloth_->SetFasteners(pairs);
-    }
+    void SetMaterials() { cloth_.SetMaterials(materials_.GetInRange(), materials_.places, wearer_); }
 
     /// Takes over what an update has at some paths. Returns whether there was anything.
     bool Replace(const TagTree& update, std::initializer_list<rt::bits::ttree::Path> paths)
@@ -317,26 +264,19 @@ private:
         blur_->Run(values, garment_);
     }
 
-    std::vector<Vector3> GetPositions() const
-    {
-        std::vector<Vector3> positions(cloth_->GetVerticesNum());
-        cloth_->GetPositions(positions);
-        return positions;
-    }
-
     /// The number of the "Particle" that a command is about.
     int FetchParticle(const TagTree& command) const
     {
         const auto particle = Fetch<unsigned>(command, "Particle");
-        rt::bits::CheckIndex(particle, vertices_.GetNumbers().size());
-        return vertices_.GetNumbers()[particle];
+        const std::span<const int> numbers = cloth_.GetVertices().GetNumbers();
+        rt::bits::CheckIndex(particle, numbers.size());
+        return numbers[particle];
     }
 
     World& world_;
-    const Body* const wearer_;
+    std::optional<physics::Wearer> wearer_;
     TagTree garment_;
-    const physics::SewnVertices vertices_;
-    solver::Cloth* cloth_;
+    physics::GarmentCloth cloth_;
     physics::GarmentMaterials materials_;
     const std::size_t layer_;
     const std::unique_ptr<physics::BlurAlgorithm> blur_;

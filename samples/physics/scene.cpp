@@ -1,6 +1,7 @@
 #include "samples/physics/scene.hpp"
 
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/parameters.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
@@ -10,48 +11,7 @@ namespace orvan::simulator
 
 namespace geometry = numeric::geometry;
 namespace solver = physics::solver;
-using physics::MakeVectorTree;
 using physics::ReadVectorTree;
-
-namespace
-{
-
-TagTree MakeDefaultParameters()
-{
-    const solver::Parameters parameters;
-    TagTree tree;
-    DocComposer{tree}("TimeStep", 0.01f)("SolverIterations", 30)("VelocityLimit", parameters.velocityLimit)(
-        "Gravity", MakeVectorTree(parameters.gravity))(Tag("Wind") / "Drag",
-                                                       parameters.drag)("Snapping", parameters.snapping)(
-        "SelfCollision", parameters.selfCollision)("HeatmapBlurDistance", 6)("HeatmapBlurIterations", 12);
-    return tree;
-}
-
-/// What isn't told, or is no number where there should be one, has its default.
-solver::Parameters ReadParameters(const TagTree& tree)
-{
-    solver::Parameters parameters;
-    if (const TagTree* const gravity = Find(tree, "Gravity"))
-        parameters.gravity = ReadVectorTree(*gravity);
-    const TagTree& wind = FindOr(tree, "Wind");
-    parameters.wind = ReadVectorTree(FindOr(wind, "Velocity"));
-    parameters.drag = FetchOr(wind, "Drag", parameters.drag);
-    // Two thirds of them are passes over the cloth.
-    parameters.iterations = static_cast<int>(std::int64_t{FetchOr(tree, "SolverIterations", 30)} * 4 / 6);
-    parameters.velocityLimit = FetchOr(tree, "VelocityLimit", parameters.velocityLimit);
-    parameters.selfCollision = FetchOr(tree, "SelfCollision", true);
-    parameters.snapping = FetchOr(tree, "Snapping", true);
-    if (const TagTree* const floor = Find(tree, "Floor"))
-    {
-        parameters.floor.emplace();
-        parameters.floor->point = ReadVectorTree(FindOr(*floor, "Point"));
-        if (const TagTree* const normal = Find(*floor, "Normal"))
-            parameters.floor->normal = ReadVectorTree(*normal);
-    }
-    return parameters;
-}
-
-} // namespace
 
 SharedNames::~SharedNames()
 {
@@ -62,7 +22,7 @@ SharedNames::~SharedNames()
 
 Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.objects = objects}
 {
-    ApplyParameters(MakeDefaultParameters());
+    ApplyParameters(physics::MakeDefaultParameters());
     const std::vector<TagTree*> descriptions =
         CreateBodies(Resolve(content, "Graph"), description_.Append("Graph").tree);
     ShareMemory(descriptions);
@@ -164,7 +124,7 @@ void Scene::ApplyParameters(TagTree parameters)
     const float timeStep = FetchOr(parameters, "TimeStep", 0.01f);
     if (!solver::IsTimeStep(timeStep))
         ORVAN_RAISE(rt::diag::ArgumentError, "invalid time step", rt::diag::ValueInfo<float>(timeStep));
-    world_.solver->SetParameters(ReadParameters(parameters));
+    world_.solver->SetParameters(physics::ReadParameters(parameters));
     world_.timeStep = timeStep;
     world_.parameters = std::move(parameters);
 }

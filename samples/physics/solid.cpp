@@ -25,8 +25,8 @@ public:
         positions_.assign(positions.begin(), positions.end());
         if (const Matrix34* const transformation = TryFetch(mesh, geometry::kSolidTransformation))
             transformation_ = *transformation;
-        body_ =
-            &world_.solver->AddCollider(Place(positions_, transformation_), Fetch(mesh, geometry::kTriangles));
+        body_ = &world_.solver->AddCollider(Place(positions_, transformation_),
+                                            Fetch(mesh, geometry::kTriangles));
     }
 
     const physics::solver::Shape& GetShape() const override { return *body_; }

@@ -11,37 +11,10 @@ namespace orvan::physics::rir
 using numeric::Edge;
 using numeric::geometry::IsInside;
 
-/// A property that vertices have, by its place in documents.
-struct BodyData::Key
-{
-    /// Tags, separated by dots.
-    const char* path;
-    float MaterialProperties::*property;
-    Category category;
-};
-
-const BodyData::Key BodyData::kKeys[] = {
-    {"Snapping.Height", &MaterialProperties::snappingHeight, kSnapping},
-    {"Snapping.Distance", &MaterialProperties::snappingDistance, kSnapping},
-    {"Snapping.Coefficient", &MaterialProperties::snappingCoefficient, kSnapping},
-    {"FrictionDynamic", &MaterialProperties::frictionDynamic, kFrictions},
-    {"FrictionStatic", &MaterialProperties::frictionStatic, kFrictions},
-    {"FrictionDynamicAmplify", &MaterialProperties::frictionDynamicAmplify, kFrictions},
-    {"FrictionStaticAmplify", &MaterialProperties::frictionStaticAmplify, kFrictions},
-    {"Thickness", &MaterialProperties::thickness, kThickness},
-    {"Damping", &MaterialProperties::damping, kDamping},
-    {"SpaceFriction", &MaterialProperties::spaceFriction, kSpaceFriction},
-};
+using Properties = MaterialProperties;
 
 namespace
 {
-
-/// The simulator takes no other numbers than finite ones.
-std::optional<float> FetchNumber(const TagTree& properties, const rt::bits::ttree::Path& path)
-{
-    const auto number = FetchOptional<float>(properties, path);
-    return number && std::isfinite(*number) ? number : std::nullopt;
-}
 
 std::optional<float> FetchShare(const TagTree& properties, const rt::bits::ttree::Path& path)
 {
@@ -58,12 +31,33 @@ Edge EdgeOf(const Connection& connection, unsigned firstVertex)
 
 } // namespace
 
+BodyData::Category BodyData::CategoryOf(const MaterialProperty& property)
+{
+    static constexpr std::pair<float Properties::*, Category> kCategories[] = {
+        {&Properties::snappingHeight, kSnapping},
+        {&Properties::snappingDistance, kSnapping},
+        {&Properties::snappingCoefficient, kSnapping},
+        {&Properties::frictionDynamic, kFrictions},
+        {&Properties::frictionStatic, kFrictions},
+        {&Properties::frictionDynamicAmplify, kFrictions},
+        {&Properties::frictionStaticAmplify, kFrictions},
+        {&Properties::thickness, kThickness},
+        {&Properties::damping, kDamping},
+        {&Properties::spaceFriction, kSpaceFriction},
+        {&Properties::stretchStiffness, kStiffness},
+        {&Properties::bendingStiffness, kStiffness},
+    };
+    const auto* const found =
+        std::ranges::find(kCategories, property.member, &std::pair<float Properties::*, Category>::first);
+    return found == std::end(kCategories) ? kOthers : found->second;
+}
+
 void BodyData::Prepare()
 {
     Load(kSnapping);
     for (std::size_t vertex = 0; vertex < snaps_.size(); ++vertex)
-        isSnappingActive_ |=
-            IsHeld(values_[kSnappingDistance][vertex], values_[kSnappingCoefficient][vertex]);
+        isSnappingActive_ |= IsHeld(ValuesOf(&Properties::snappingDistance)[vertex],
+                                    ValuesOf(&Properties::snappingCoefficient)[vertex]);
 }
 
 void BodyData::Load(Category category)
@@ -71,35 +65,45 @@ void BodyData::Load(Category category)
     if (isLoaded_[category])
         return;
     const std::size_t verticesNum = Simulator().GetVerticesNum();
-    for (std::size_t key = 0; key < kPropertiesNum; ++key)
+    for (const MaterialProperty& property : kMaterialProperties)
     {
-        if (kKeys[key].category == category)
-            values_[key] = Array<float>(verticesNum, 0);
+        if (CategoryOf(property) == category)
+            ValuesOf(property) = Array<float>(verticesNum, 0);
     }
     switch (category)
     {
     case kSnapping:
-        kernel_.Check(
-            Simulator().QV_GetSnappingsTotal(values_[kSnappingDistance], values_[kSnappingCoefficient]),
-            "QV_GetSnappingsTotal");
+        kernel_.Check(Simulator().QV_GetSnappingsTotal(ValuesOf(&Properties::snappingDistance),
+                                                       ValuesOf(&Properties::snappingCoefficient)),
+                      "QV_GetSnappingsTotal");
         snaps_ = Array<SnapRecord>(verticesNum, SnapRecord());
-        Simulator().GetVerticesSnaps(snaps_, values_[kSnappingHeight]);
+        Simulator().GetVerticesSnaps(snaps_, ValuesOf(&Properties::snappingHeight));
         break;
     case kFrictions:
-        kernel_.Check(Simulator().QV_GetVerticesFrictionsTotal(
-                          values_[kFrictionDynamic], values_[kFrictionStatic],
-                          values_[kFrictionDynamicAmplify], values_[kFrictionStaticAmplify]),
+        kernel_.Check(Simulator().QV_GetVerticesFrictionsTotal(ValuesOf(&Properties::frictionDynamic),
+                                                               ValuesOf(&Properties::frictionStatic),
+                                                               ValuesOf(&Properties::frictionDynamicAmplify),
+                                                               ValuesOf(&Properties::frictionStaticAmplify)),
                       "QV_GetVerticesFrictionsTotal");
         break;
     case kThickness:
-        kernel_.Check(Simulator().QV_GetThicknessesTotal(values_[kThicknesses]), "QV_GetThicknessesTotal");
+        kernel_.Check(Simulator().QV_GetThicknessesTotal(ValuesOf(&Properties::thickness)),
+                      "QV_GetThicknessesTotal");
         break;
     case kDamping:
-        kernel_.Check(Simulator().QV_GetDampingsTotal(values_[kDampings]), "QV_GetDampingsTotal");
+        kernel_.Check(Simulator().QV_GetDampingsTotal(ValuesOf(&Properties::damping)), "QV_GetDampingsTotal");
         break;
     case kSpaceFriction:
-        kernel_.Check(Simulator().QV_GetSpaceFrictionsTotal(values_[kSpaceFrictions]),
+        kernel_.Check(Simulator().QV_GetSpaceFrictionsTotal(ValuesOf(&Properties::spaceFriction)),
                       "QV_GetSpaceFrictionsTotal");
+        break;
+    case kOthers:
+        for (const MaterialProperty& property : kMaterialProperties)
+        {
+            if (CategoryOf(property) == kOthers)
+                kernel_.Check(Simulator().GetPropertyTotal(property.member, ValuesOf(property)),
+                              "GetPropertyTotal");
+        }
         break;
     case kBraces:
         braceDistances_ = Array<unsigned>(verticesNum, 0);
@@ -160,30 +164,31 @@ void BodyData::SetProperties(unsigned material, const TagTree& properties)
     MaterialProperties record;
     kernel_.Check(Simulator().QV_GetMaterialProperties(material, record), "QV_GetMaterialProperties");
     kernel_.ComposeMaterialProperties(record, record.bodyType, properties);
-    kernel_.Check(Simulator().QV_SetMaterialProperties(material, record), "QV_SetMaterialProperties");
+    kernel_.CheckChange(Simulator().QV_SetMaterialProperties(material, record), "QV_SetMaterialProperties");
 
     const auto [first, count] = Simulator().GetVertices(material);
-    for (std::size_t key = 0; key < kPropertiesNum; ++key)
+    for (const MaterialProperty& property : kMaterialProperties)
     {
-        if (!IsLoaded(kKeys[key].category))
+        const Category category = CategoryOf(property);
+        if (category == kStiffness || !IsLoaded(category))
             continue;
-        std::fill_n(values_[key].begin() + first, count, record.*kKeys[key].property);
-        pending_[kKeys[key].category].reset(material);
+        std::fill_n(ValuesOf(property).begin() + first, count, record.*property.member);
+        pending_[category].reset(material);
     }
     // The simulator would hold all vertices, however far away they belong.
-    if (IsHeld(record))
+    if (IsHeld(record.snappingDistance, record.snappingCoefficient))
     {
         Load(kSnapping);
         MarkSnappingChanged(material);
     }
 
     const auto distance = FetchOptional<unsigned>(properties, Tag("Brace") / "Distance");
-    const auto coefficient = FetchNumber(properties, Tag("Brace") / "Coefficient");
+    const auto coefficient = FetchOptional<float>(properties, Tag("Brace") / "Coefficient");
     if ((distance || coefficient) && IsLoaded(kBraces))
     {
         if (distance)
             std::fill_n(braceDistances_.begin() + first, count, *distance);
-        if (coefficient)
+        if (coefficient && std::isfinite(*coefficient))
             std::fill_n(braceCoefficients_.begin() + first, count, *coefficient);
         pending_[kBraces].set(material);
     }
@@ -215,14 +220,16 @@ void BodyData::SetVerticesProperties(unsigned material, std::span<const int> ver
                 total[first + vertex] = value;
         }
     };
-    for (std::size_t key = 0; key < kPropertiesNum; ++key)
+    for (const MaterialProperty& property : kMaterialProperties)
     {
-        const auto value = FetchNumber(properties, Dotted(kKeys[key].path));
+        const Category category = CategoryOf(property);
+        const std::optional<float> value =
+            category == kStiffness ? std::nullopt : FetchProperty(properties, property);
         if (!value)
             continue;
-        Load(kKeys[key].category);
-        change(values_[key], *value);
-        pending_[kKeys[key].category].set(material);
+        Load(category);
+        change(ValuesOf(property), *value);
+        pending_[category].set(material);
     }
 
     const auto distance = FetchOptional<unsigned>(properties, Tag("Brace") / "Distance");
@@ -335,7 +342,6 @@ void BodyData::Commit(Category category, const Send& send)
     Load(category);
     send();
     pending_[category].reset();
-    kernel_.ResetSuspension();
 }
 
 void BodyData::Commit()
@@ -344,30 +350,48 @@ void BodyData::Commit()
     Commit(kFrictions,
            [&]
            {
-               kernel_.Check(Simulator().QV_SetVerticesFrictionsTotal(
-                                 values_[kFrictionDynamic], values_[kFrictionStatic],
-                                 values_[kFrictionDynamicAmplify], values_[kFrictionStaticAmplify]),
-                             "QV_SetVerticesFrictionsTotal");
+               kernel_.CheckChange(
+                   Simulator().QV_SetVerticesFrictionsTotal(ValuesOf(&Properties::frictionDynamic),
+                                                            ValuesOf(&Properties::frictionStatic),
+                                                            ValuesOf(&Properties::frictionDynamicAmplify),
+                                                            ValuesOf(&Properties::frictionStaticAmplify)),
+                   "QV_SetVerticesFrictionsTotal");
            });
     Commit(kThickness,
-           [&] {
-               kernel_.Check(Simulator().QV_SetThicknessesTotal(values_[kThicknesses]),
-                             "QV_SetThicknessesTotal");
+           [&]
+           {
+               kernel_.CheckChange(Simulator().QV_SetThicknessesTotal(ValuesOf(&Properties::thickness)),
+                                   "QV_SetThicknessesTotal");
            });
-    Commit(kDamping, [&]
-           { kernel_.Check(Simulator().QV_SetDampingsTotal(values_[kDampings]), "QV_SetDampingsTotal"); });
+    Commit(kDamping,
+           [&]
+           {
+               kernel_.CheckChange(Simulator().QV_SetDampingsTotal(ValuesOf(&Properties::damping)),
+                                   "QV_SetDampingsTotal");
+           });
     Commit(kSpaceFriction,
            [&]
            {
-               kernel_.Check(Simulator().QV_SetSpaceFrictionsTotal(values_[kSpaceFrictions]),
-                             "QV_SetSpaceFrictionsTotal");
+               kernel_.CheckChange(
+                   Simulator().QV_SetSpaceFrictionsTotal(ValuesOf(&Properties::spaceFriction)),
+                   "QV_SetSpaceFrictionsTotal");
            });
     Commit(kBraces,
            [&]
            {
-               kernel_.Check(Simulator().QV_SetBracesTotal(braceDistances_, braceCoefficients_),
-                             "QV_SetBracesTotal");
-               kernel_.Check(Simulator().QV_UpdateConnectionsBraces(), "QV_UpdateConnectionsBraces");
+               kernel_.CheckChange(Simulator().QV_SetBracesTotal(braceDistances_, braceCoefficients_),
+                                   "QV_SetBracesTotal");
+               kernel_.CheckChange(Simulator().QV_UpdateConnectionsBraces(), "QV_UpdateConnectionsBraces");
+           });
+    Commit(kOthers,
+           [&]
+           {
+               for (const MaterialProperty& property : kMaterialProperties)
+               {
+                   if (CategoryOf(property) == kOthers)
+                       kernel_.CheckChange(Simulator().SetPropertyTotal(property.member, ValuesOf(property)),
+                                           "SetPropertyTotal");
+               }
            });
     CommitConnections();
 }
@@ -377,9 +401,11 @@ void BodyData::CommitSnappings()
     const auto& [blurDistance, blurIterations, isDirectional] = snappingBlur_;
     const bool isBlurred = blurIterations != 0 && blurDistance > 0.1f;
     const float farthest = isBlurred ? 100.0f : 1000.0f;
-    const Array<float>& heights = values_[kSnappingHeight];
-    Array<float> distances = values_[kSnappingDistance];
-    Array<float> coefficients = values_[kSnappingCoefficient];
+    const Array<float>& heights = ValuesOf(&Properties::snappingHeight);
+    const Array<float>& wantedDistances = ValuesOf(&Properties::snappingDistance);
+    const Array<float>& wantedCoefficients = ValuesOf(&Properties::snappingCoefficient);
+    Array<float> distances = wantedDistances;
+    Array<float> coefficients = wantedCoefficients;
     const auto isInRange = [&](std::size_t vertex)
     { return std::abs(snaps_[vertex].height) <= heights[vertex]; };
 
@@ -404,25 +430,27 @@ void BodyData::CommitSnappings()
     {
         if (!isInRange(vertex))
             continue;
-        distances[vertex] = std::min(distances[vertex], values_[kSnappingDistance][vertex]);
-        coefficients[vertex] = std::max(coefficients[vertex], values_[kSnappingCoefficient][vertex]);
+        distances[vertex] = std::min(distances[vertex], wantedDistances[vertex]);
+        coefficients[vertex] = std::max(coefficients[vertex], wantedCoefficients[vertex]);
     }
-    kernel_.Check(Simulator().QV_SetSnappingsTotal(distances, coefficients), "QV_SetSnappingsTotal");
-    kernel_.Check(Simulator().QV_SetVerticesSnapTotal(snaps_, heights), "QV_SetVerticesSnapTotal");
+    kernel_.CheckChange(Simulator().QV_SetSnappingsTotal(distances, coefficients), "QV_SetSnappingsTotal");
+    kernel_.CheckChange(Simulator().QV_SetVerticesSnapTotal(snaps_, heights), "QV_SetVerticesSnapTotal");
 }
 
 void BodyData::CommitConnections()
 {
     if (pending_[kStiffness].none() && pending_[kLengths].none())
         return;
-    kernel_.Check(Simulator().QV_SetConnectionsTotal(connections_), "QV_SetConnectionsTotal");
-    kernel_.ResetSuspension();
-    Commit(kStiffness, [&]
-           { kernel_.Check(Simulator().QV_UpdateConnectionsStiffness(), "QV_UpdateConnectionsStiffness"); });
+    kernel_.CheckChange(Simulator().QV_SetConnectionsTotal(connections_), "QV_SetConnectionsTotal");
+    Commit(kStiffness,
+           [&] {
+               kernel_.CheckChange(Simulator().QV_UpdateConnectionsStiffness(),
+                                   "QV_UpdateConnectionsStiffness");
+           });
     Commit(kLengths,
            [&]
            {
-               kernel_.Check(Simulator().QV_UpdateConnectionsLengths(), "QV_UpdateConnectionsLengths");
+               kernel_.CheckChange(Simulator().QV_UpdateConnectionsLengths(), "QV_UpdateConnectionsLengths");
                kernel_.Check(Simulator().QV_GetConnectionsTotal(connections_), "QV_GetConnectionsTotal");
            });
 }

@@ -61,6 +61,7 @@ public:
     }
 
 private:
+    /// What the simulator takes in one call.
     enum Category
     {
         kSnapping,
@@ -69,31 +70,26 @@ private:
         kDamping,
         kSpaceFriction,
         kBraces,
+        kOthers, ///< properties of which each has a call
         kStiffness,
         kLengths,
         kCategoriesNum,
     };
 
-    enum Property
-    {
-        kSnappingHeight,
-        kSnappingDistance,
-        kSnappingCoefficient,
-        kFrictionDynamic,
-        kFrictionStatic,
-        kFrictionDynamicAmplify,
-        kFrictionStaticAmplify,
-        kThicknesses,
-        kDampings,
-        kSpaceFrictions,
-        kPropertiesNum,
-    };
-
-    struct Key;
-    /// For each property.
-    static const Key kKeys[];
+    static Category CategoryOf(const MaterialProperty& property);
 
     bool IsLoaded(Category category) const { return isLoaded_[category]; }
+
+    /// Those of all vertices.
+    Array<float>& ValuesOf(const MaterialProperty& property)
+    {
+        return values_[&property - std::begin(kMaterialProperties)];
+    }
+
+    Array<float>& ValuesOf(float MaterialProperties::*member)
+    {
+        return ValuesOf(*std::ranges::find(kMaterialProperties, member, &MaterialProperty::member));
+    }
 
     void Load(Category category);
     void LoadConnections();
@@ -114,8 +110,7 @@ private:
     /// The materials whose values haven't been handed over.
     std::bitset<kMostMaterials> pending_[kCategoriesNum];
     bool isLoaded_[kCategoriesNum] = {};
-    /// For each property, an element for each vertex.
-    Array<float> values_[kPropertiesNum];
+    Array<float> values_[std::size(kMaterialProperties)];
     Array<SnapRecord> snaps_;
     Array<unsigned> braceDistances_;
     Array<float> braceCoefficients_;

@@ -1,6 +1,6 @@
 // What the simulator holds, for others and for diagnosis.
 
-#include "physics/common/rir/chunk.hpp"
+#include "physics/cloth_library/shape.hpp"
 #include "physics/common/rir/kernel_impl.hpp"
 #include "physics/common/rir/signature.hpp"
 #include "runtime/bits/storage/filesystem/file_writer.hpp"

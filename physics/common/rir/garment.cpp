@@ -30,17 +30,21 @@ constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
 void RirKernelImpl::SetupLayeredSnapping(unsigned material, std::span<const Vector3> barycentrics,
                                          std::span<const float> heights, std::span<const int> faces)
 {
-    Array<rir::SnapRecord>& snaps = bodyData_.GetSnaps();
-    const auto [first, count] = simulator_->GetVertices(material);
-    if (count == 0 || snaps[first].face != rir::kNone)
+    // A saved material has places already, on the bodies that were there when it was saved.
+    if (arePlacesSet_.test(material))
         return;
+    arePlacesSet_.set(material);
+    Array<SnapRecord>& snaps = bodyData_.GetSnaps();
+    const auto [first, count] = simulator_->GetVertices(material);
     const std::size_t given =
         std::min({std::size_t{count}, barycentrics.size(), heights.size(), faces.size()});
     for (std::size_t vertex = 0; vertex < given; ++vertex)
     {
-        if (geometry::IsInside(faces[vertex], simulator_->GetFacesNum()))
-            snaps[first + vertex] = {static_cast<unsigned>(faces[vertex]), barycentrics[vertex].y,
-                                     barycentrics[vertex].z, heights[vertex]};
+        const bool isThere = geometry::IsInside(faces[vertex], simulator_->GetFacesNum());
+        snaps[first + vertex] = isThere
+                                    ? SnapRecord{static_cast<unsigned>(faces[vertex]), barycentrics[vertex].y,
+                                                 barycentrics[vertex].z, heights[vertex]}
+                                    : SnapRecord();
     }
     if (Find(configuration_, Dotted("Physics.Rir.Engine.Snapping.Layered")) && simulator_->GetLayersNum() > 2)
         rir::FindLayeredPlaces(*this, material, GetVerticesTotal(), snaps);
@@ -85,9 +89,8 @@ void RirKernelImpl::SetButtonsStates(unsigned material, const TagTree& buttons, 
         overwrite(buttons);
     for (const auto& [tag, zipper] : zippers)
         overwrite(zipper);
-    Check(simulator_->QV_SetButtonsStatesTotal(buttonsStates_), "QV_SetButtonsStatesTotal");
-    Check(simulator_->QV_UpdateConnectionsBraces(), "QV_UpdateConnectionsBraces");
-    ResetSuspension();
+    CheckChange(simulator_->QV_SetButtonsStatesTotal(buttonsStates_), "QV_SetButtonsStatesTotal");
+    CheckChange(simulator_->QV_UpdateConnectionsBraces(), "QV_UpdateConnectionsBraces");
 }
 
 void RirKernelImpl::SetPleatsAngles(unsigned material, const TagTree& pleats)
@@ -102,9 +105,8 @@ void RirKernelImpl::SetPleatsAngles(unsigned material, const TagTree& pleats)
     std::span<float> target = std::span(pleatsAngles_).subspan(first, count);
     for (const auto& [tag, pleat] : pleats)
         target = Overwrite<float>(Fetch(pleat, geometry::kPleatsAngles), target);
-    Check(simulator_->QV_SetPleatsAnglesTotal(pleatsAngles_), "QV_SetPleatsAnglesTotal");
-    Check(simulator_->QV_UpdateConnectionsPleats(), "QV_UpdateConnectionsPleats");
-    ResetSuspension();
+    CheckChange(simulator_->QV_SetPleatsAnglesTotal(pleatsAngles_), "QV_SetPleatsAnglesTotal");
+    CheckChange(simulator_->QV_UpdateConnectionsPleats(), "QV_UpdateConnectionsPleats");
 }
 
 template <typename T, typename Value, typename Convert>
@@ -123,19 +125,19 @@ void RirKernelImpl::SetBonesIndices(unsigned material, std::span<const Bytes4> i
     PutBoneData(boneIndices_, {rir::kNone, rir::kNone, rir::kNone, rir::kNone}, material, indices,
                 [](const Bytes4& bones)
                 { return Map([](unsigned char bone) { return unsigned{bone}; }, bones); });
-    Check(simulator_->QV_SetBonesIndicesTotal(boneIndices_), "QV_SetBonesIndicesTotal");
+    CheckChange(simulator_->QV_SetBonesIndicesTotal(boneIndices_), "QV_SetBonesIndicesTotal");
 }
 
 void RirKernelImpl::SetBonesWeights(unsigned material, std::span<const Vector4> weights)
 {
     PutBoneData(boneWeights_, {}, material, weights, std::identity());
-    Check(simulator_->QV_SetBonesWeightsTotal(boneWeights_), "QV_SetBonesWeightsTotal");
+    CheckChange(simulator_->QV_SetBonesWeightsTotal(boneWeights_), "QV_SetBonesWeightsTotal");
 }
 
 void RirKernelImpl::SetBonesSourceVertices(unsigned material, std::span<const Vector3> positions)
 {
     PutBoneData(boneSources_, {}, material, positions, std::identity());
-    Check(simulator_->QV_SetBonesSourceVerticesTotal(boneSources_), "QV_SetBonesSourceVerticesTotal");
+    CheckChange(simulator_->QV_SetBonesSourceVerticesTotal(boneSources_), "QV_SetBonesSourceVerticesTotal");
 }
 
 void RirKernelImpl::SetSkinningBones(std::span<const Matrix34> bones)
@@ -151,7 +153,7 @@ void RirKernelImpl::SetSkinningBones(std::span<const Matrix34> bones)
     else
     {
         std::ranges::copy(bones.first(std::min(bones.size(), bones_.size())), bones_.begin());
-        Check(simulator_->QV_SetBonesTotal(bones_), "QV_SetBonesTotal");
+        CheckChange(simulator_->QV_SetBonesTotal(bones_), "QV_SetBonesTotal");
     }
     isSkinningRequested_ = true;
 }

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "physics/common/rir/simulator.hpp"
+#include "physics/cloth_library/interface.hpp"
 #include "runtime/bits/container/ttree/core.hpp"
 #include "runtime/bits/error/error.hpp"
 
@@ -54,10 +54,18 @@ public:
     /// Raises an error for a status that is no success. Texts must be literals.
     virtual void Validate(rir::Status status, const const_string& call, args::Messenger messenger) const = 0;
 
-    /// Checks the status of a call whose name is a literal.
+    /// Checks the status of a call that only reads, or that belongs to a step. Its name is a literal.
     void Check(rir::Status status, const const_string& call) const
     {
         Validate(status, call, args::Messenger::Log);
+    }
+
+    /// Checks the status of a call that has changed something, and lets the simulation go on if it has come
+    /// to rest.
+    void CheckChange(rir::Status status, const const_string& call)
+    {
+        ResetSuspension();
+        Check(status, call);
     }
 
     /// Chooses what simulates: the payload names a platform, and the children "Solver", "CollisionModel",

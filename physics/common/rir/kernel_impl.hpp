@@ -1,6 +1,7 @@
 #pragma once
 
 #include "numeric/geometry/bounds.hpp"
+#include "physics/common/read_back.hpp"
 #include "physics/common/rir/body_data.hpp"
 #include "physics/common/rir/kernel.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
@@ -19,31 +20,6 @@ using numeric::Triangle;
 using numeric::Vector3;
 using numeric::Vector4;
 using rir::Run;
-
-/// Results of the simulator, which are read when they are asked for, and once for each step.
-template <typename T>
-class ReadBack
-{
-public:
-    /// Calls read(values) if they are out of date.
-    template <typename Read>
-    std::span<const T> Get(std::size_t size, const Read& read)
-    {
-        if (isStale_)
-        {
-            values_.Resize(size, T());
-            read(std::span<T>(values_));
-            isStale_ = false;
-        }
-        return values_;
-    }
-
-    void MarkStale() { isStale_ = true; }
-
-private:
-    Array<T> values_;
-    bool isStale_ = true;
-};
 
 /// Its parts are in source files of their own: parameters, stepping, setup and dumps.
 class RirKernelImpl : public RirKernel
@@ -113,7 +89,20 @@ private:
     /// Dumps the state if the configuration wants that at this stage.
     void DumpAt(const char* stage, const const_string& prefix);
     void MarkStale();
-    void SetVelocities(unsigned material, std::span<const Vector3> velocities);
+
+    /// A material on its way.
+    struct Journey
+    {
+        /// What is left of the time that was asked for.
+        float wanted;
+        /// What is left of it with the speeds that it has: whole steps of this length.
+        float seconds = 0;
+        float timeStep = 0;
+    };
+
+    /// Makes a time whole steps of the present length, at least one.
+    void Plan(Journey& journey) const;
+    void GoOn(unsigned material, Journey& journey);
     std::span<const float> Blur(ReadBack<float>& blurred, std::span<const float> values);
     void BlurTotal(std::span<float> values);
 
@@ -149,11 +138,13 @@ private:
     ReadBack<Vector3> velocitiesOverLimit_;
     /// What tensions are multiplied by.
     Array<float> tensionFactors_;
-    /// The seconds that are left for materials on their way.
-    std::map<unsigned, float> morphs_;
+    /// By their materials.
+    std::map<unsigned, Journey> journeys_;
 
     rir::BodyData bodyData_;
     bool isSnappingOn_ = true;
+    /// The materials whose places on other ones have been told.
+    std::bitset<rir::BodyData::kMostMaterials> arePlacesSet_;
 
     Array<unsigned char> buttonsStates_;
     Array<float> pleatsAngles_;

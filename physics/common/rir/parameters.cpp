@@ -1,8 +1,8 @@
 // Parameters, the properties of whole materials, and the relations of layers.
 
-#include "physics/common/rir/chunk.hpp"
+#include "physics/common/parameters.hpp"
+
 #include "physics/common/rir/kernel_impl.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::physics
@@ -27,6 +27,7 @@ void RirKernelImpl::SetParameters(const TagTree* given)
     TagTree parameters = given ? *given : TagTree();
     Combine(parameters, FindOr(configuration_, Dotted("Physics.Rir.Engine.Parameters")),
             Combiner::ReplaceChildren);
+    const solver::Parameters values = ReadParameters(parameters);
     const auto number = [&](const char* key) { return FetchOptional<float>(parameters, key); };
     rir::ClothSimLibInterface& simulator = *simulator_;
 
@@ -37,10 +38,9 @@ void RirKernelImpl::SetParameters(const TagTree* given)
               "CUDA_SetDeviceFlags");
     if (const auto iterations = FetchOptional<int>(parameters, "SolverIterations"))
     {
-        const int constrained = static_cast<int>(std::int64_t{4} * *iterations / 6);
         Check(simulator.QV_SetGlobalSolverFreeIterations(*iterations / 6),
               "QV_SetGlobalSolverFreeIterations");
-        Check(simulator.QV_SetGlobalSolverConstrainedIterations(constrained),
+        Check(simulator.QV_SetGlobalSolverConstrainedIterations(values.iterations),
               "QV_SetGlobalSolverConstrainedIterations");
         Check(simulator.QV_SetGlobalSolverConstrainedFrictionIterations(*iterations / 6),
               "QV_SetGlobalSolverConstrainedFrictionIterations");
@@ -58,27 +58,21 @@ void RirKernelImpl::SetParameters(const TagTree* given)
     }
     if (const auto limit = number("ButtonsVelocityLimit"))
         Check(simulator.QV_SetButtonVelocityLimit(*limit), "QV_SetButtonVelocityLimit");
-    if (const TagTree* const gravity = Find(parameters, "Gravity"))
-        Check(simulator.QV_SetGravityVector(ReadVectorTree(*gravity)), "QV_SetGravityVector");
+    if (Find(parameters, "Gravity"))
+        Check(simulator.QV_SetGravityVector(values.gravity), "QV_SetGravityVector");
     if (const TagTree* const wind = Find(parameters, "Wind"))
-        Check(simulator.QV_SetWind(ReadVectorTree(FindOr(*wind, "Velocity")) * -1,
-                                   FetchOr(*wind, "Drag", 0.0f), FetchOr(*wind, "Lift", 0.0f)),
+        Check(simulator.QV_SetWind(values.wind * -1, values.drag, FetchOr(*wind, "Lift", 0.0f)),
               "QV_SetWind");
-    if (const TagTree* const floor = Find(parameters, "Floor"))
-    {
-        const TagTree* const normal = Find(*floor, "Normal");
-        Check(simulator.QV_SetSimpleFloor(ReadVectorTree(FindOr(*floor, "Point")),
-                                          normal ? ReadVectorTree(*normal) : Vector3{0, 1, 0}),
-              "QV_SetSimpleFloor");
-    }
-    if (const TagTree* const snapping = Find(parameters, "Snapping"))
-        isSnappingOn_ = IsOn(*snapping);
+    if (values.floor)
+        Check(simulator.QV_SetSimpleFloor(values.floor->point, values.floor->normal), "QV_SetSimpleFloor");
+    if (Find(parameters, "Snapping"))
+        isSnappingOn_ = values.snapping;
     if (const TagTree* const profiling = Find(parameters, "Profiling"))
         Check(simulator.QV_EnableProfiling(IsOn(*profiling)), "QV_EnableProfiling");
     if (const TagTree* const synchronization = Find(parameters, "Synchronization"))
         Check(simulator.CUDA_SetSynchronization(IsOn(*synchronization)), "CUDA_SetSynchronization");
-    if (const TagTree* const selfCollision = Find(parameters, "SelfCollision"))
-        Check(simulator.QV_EnableSelfCollisionDetection(IsOn(*selfCollision) && simulator.GetLayersNum() > 2),
+    if (Find(parameters, "SelfCollision"))
+        Check(simulator.QV_EnableSelfCollisionDetection(values.selfCollision && simulator.GetLayersNum() > 2),
               "QV_EnableSelfCollisionDetection");
     SetBlurParameters(parameters);
     ResetSuspension();
@@ -130,51 +124,16 @@ void RirKernelImpl::ComposeMaterialProperties(MaterialProperties& record, unsign
 {
     Check(simulator_->QV_ClearMaterialProperties(record), "QV_ClearMaterialProperties");
     record.bodyType = bodyType;
-
-    struct Key
-    {
-        /// Tags, separated by dots.
-        const char* path;
-        float MaterialProperties::*property;
-        float cloth;
-        float world;
-        float other;
-    };
-
-    static constexpr Key kKeys[] = {
-        {"InverseMass", &MaterialProperties::inverseMass, 5, 0, 0},
-        {"Thickness", &MaterialProperties::thickness, 0.1f, 0, 0.1f},
-        {"SpaceFriction", &MaterialProperties::spaceFriction, 3e-8f, 0, 0},
-        {"Damping", &MaterialProperties::damping, 0.03f, 0, 0.05f},
-        {"FrictionDynamic", &MaterialProperties::frictionDynamic, 0.7f, 0, 0.9f},
-        {"FrictionStatic", &MaterialProperties::frictionStatic, 0.003f, 0, 0.003f},
-        {"FrictionDynamicAmplify", &MaterialProperties::frictionDynamicAmplify, 0.6f, 0, 0.5f},
-        {"FrictionStaticAmplify", &MaterialProperties::frictionStaticAmplify, 0.65f, 0, 0.55f},
-    };
-    const bool isCloth = bodyType & rir::Material::kCloth;
-    const bool isWorld = bodyType == rir::Material::kWorld;
-    const auto read = [&](const char* path, float fallback)
-    { return FetchOr(properties, Dotted(path), fallback); };
-    for (const Key& key : kKeys)
-        record.*key.property = read(key.path, isCloth ? key.cloth : isWorld ? key.world : key.other);
-    if (!isCloth)
-        return;
-    record.stretchStiffness = ToShare(read("StretchConnection.Stiffness", 1));
-    record.stretchNoReturnLength = read("StretchConnection.NoReturnLength", 100);
-    record.bendingStiffness = ToShare(read("BendingConnection.Stiffness", 0.5f));
-    record.bendingNoReturnLength = read("BendingConnection.NoReturnLength", 200);
-    record.snappingDistance = read("Snapping.Distance", 1000);
-    record.snappingCoefficient = read("Snapping.Coefficient", 0);
-    record.snappingHeight = read("Snapping.Height", 0);
+    ReadProperties(record, properties);
 }
 
 void RirKernelImpl::EnableMaterial(unsigned material, const TagTree& properties)
 {
     const auto isOn = [&](const char* key) { return IsOn(FindOr(properties, key)); };
-    Check(simulator_->QV_EnableSimulation(material, isOn("EnableSimulation")), "QV_EnableSimulation");
-    Check(simulator_->QV_EnableCollision(material, isOn("EnableCollision")), "QV_EnableCollision");
-    Check(simulator_->QV_EnableSelfCollision(material, isOn("EnableSelfCollision")),
-          "QV_EnableSelfCollision");
+    CheckChange(simulator_->QV_EnableSimulation(material, isOn("EnableSimulation")), "QV_EnableSimulation");
+    CheckChange(simulator_->QV_EnableCollision(material, isOn("EnableCollision")), "QV_EnableCollision");
+    CheckChange(simulator_->QV_EnableSelfCollision(material, isOn("EnableSelfCollision")),
+                "QV_EnableSelfCollision");
 }
 
 void RirKernelImpl::SetupCollisions()
@@ -205,11 +164,11 @@ void RirKernelImpl::SetupCollisions()
             const Run others = simulator_->GetLayers(otherMaterial);
             for (unsigned layer = layers.first; layer < layers.first + layers.count; ++layer)
                 for (unsigned other = others.first; other < others.first + others.count; ++other)
-                    Check(simulator_->QV_SetCollisionGlobal(layer, other,
-                                                            relate(layer, other, material == otherMaterial)),
-                          "QV_SetCollisionGlobal");
+                    CheckChange(simulator_->QV_SetCollisionGlobal(
+                                    layer, other, relate(layer, other, material == otherMaterial)),
+                                "QV_SetCollisionGlobal");
         }
-    Check(simulator_->QV_EnableCollisionFromCollisionState(), "QV_EnableCollisionFromCollisionState");
+    CheckChange(simulator_->QV_EnableCollisionFromCollisionState(), "QV_EnableCollisionFromCollisionState");
     log::Write(logger_, log::Severity::Debug, "Simulation collisions setup.");
 }
 
@@ -229,8 +188,8 @@ void RirKernelImpl::SetupLayers(unsigned material, const TagTree& layers)
                 continue;
             state.mode = state.mode == 1 ? 2 : 1;
             std::swap(state.firstRepulsion, state.secondRepulsion);
-            Check(simulator_->QV_SetCollisionGlobal(other, own.first + index, state),
-                  "QV_SetCollisionGlobal");
+            CheckChange(simulator_->QV_SetCollisionGlobal(other, own.first + index, state),
+                        "QV_SetCollisionGlobal");
         }
 }
 

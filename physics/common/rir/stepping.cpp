@@ -24,20 +24,26 @@ void RirKernelImpl::Simulate()
         return;
     Check(simulator_->QV_EnableSkinning(isSkinningRequested_), "QV_EnableSkinning");
     Check(simulator_->QV_EnableSnapping(isSnappingOn_ && bodyData_.IsSnappingActive()), "QV_EnableSnapping");
-    for (auto morph = morphs_.begin(); morph != morphs_.end();)
+    for (auto next = journeys_.begin(); next != journeys_.end();)
     {
-        if (0.5f * timeStep_ > morph->second)
+        auto& [material, journey] = *next;
+        if (0.5f * journey.timeStep > journey.seconds)
         {
-            SetVelocities(morph->first);
-            morph = morphs_.erase(morph);
+            SetVelocities(material);
+            next = journeys_.erase(next);
             continue;
         }
+        if (journey.timeStep != timeStep_)
+            GoOn(material, journey);
         ResetSuspension();
-        ++morph;
+        ++next;
     }
     Check(simulator_->QV_Simulate(), "QV_Simulate");
-    for (auto& [material, seconds] : morphs_)
-        seconds -= timeStep_;
+    for (auto& [material, journey] : journeys_)
+    {
+        journey.wanted -= timeStep_;
+        journey.seconds -= timeStep_;
+    }
     MarkStale();
     isSkinningRequested_ = false;
     quietTime_ += timeStep_;
@@ -148,14 +154,8 @@ std::span<const Vector3> RirKernelImpl::GetVelocitiesTotal()
 
 void RirKernelImpl::SetVelocities(unsigned material)
 {
-    SetVelocities(material, std::vector<Vector3>(simulator_->GetVertices(material).count));
-}
-
-void RirKernelImpl::SetVelocities(unsigned material, std::span<const Vector3> velocities)
-{
-    Check(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
-    velocities_.MarkStale();
-    velocitiesOverLimit_.MarkStale();
+    const std::vector<Vector3> velocities(simulator_->GetVertices(material).count);
+    CheckChange(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
 }
 
 void RirKernelImpl::ScaleVerticesMap(unsigned material, std::span<float> values)
@@ -177,17 +177,34 @@ void RirKernelImpl::BlurVerticesMap(unsigned material, std::span<float> values)
 
 void RirKernelImpl::Morph(unsigned material, std::span<const Vector3> positions, std::optional<float> seconds)
 {
-    // Whole steps, at the end of which the material is there.
-    const float wanted = seconds && std::isfinite(*seconds) ? *seconds : 0;
-    const float duration = timeStep_ * std::max(1.0f, std::floor(wanted / timeStep_ + 0.5f));
+    Journey journey{seconds && std::isfinite(*seconds) ? *seconds : 0};
+    Plan(journey);
     const auto [first, count] = simulator_->GetVertices(material);
     const std::span<const Vector3> present = GetVerticesTotal();
     std::vector<Vector3> velocities(count);
     for (std::size_t vertex = 0; vertex < std::min<std::size_t>(count, positions.size()); ++vertex)
-        velocities[vertex] = (positions[vertex] - present[first + vertex]) / duration;
-    SetVelocities(material, velocities);
-    morphs_[material] = duration;
-    ResetSuspension();
+        velocities[vertex] = (positions[vertex] - present[first + vertex]) / journey.seconds;
+    CheckChange(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
+    journeys_[material] = journey;
+}
+
+void RirKernelImpl::Plan(Journey& journey) const
+{
+    journey.timeStep = timeStep_;
+    journey.seconds = timeStep_ * std::max(1.0f, std::floor(journey.wanted / timeStep_ + 0.5f));
+}
+
+/// Lets a material arrive in time though steps have another length than when it left.
+void RirKernelImpl::GoOn(unsigned material, Journey& journey)
+{
+    const float formerSeconds = journey.seconds;
+    Plan(journey);
+    const auto [first, count] = simulator_->GetVertices(material);
+    std::vector<Vector3> velocities(count);
+    std::ranges::transform(GetVelocitiesTotal().subspan(first, count), velocities.begin(),
+                           [factor = formerSeconds / journey.seconds](const Vector3& velocity)
+                           { return velocity * factor; });
+    CheckChange(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
 }
 
 } // namespace orvan::physics

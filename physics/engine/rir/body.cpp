@@ -3,8 +3,8 @@
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/normals.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "physics/common/rir/chunk.hpp"
-#include "physics/common/rir/skinning.hpp"
+#include "physics/cloth_library/shape.hpp"
+#include "physics/cloth_library/skinning.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "runtime/model/data/object.hpp"
@@ -223,7 +223,7 @@ void RirPolyhedralBodyImpl::Transform(const Matrix34&, bool, bool)
 
 void RirPolyhedralBodyImpl::Stop()
 {
-    kernel_.Check(simulator_.QV_FreezeMaterial(material_), "QV_FreezeMaterial");
+    kernel_.CheckChange(simulator_.QV_FreezeMaterial(material_), "QV_FreezeMaterial");
 }
 
 TagTree RirPolyhedralBodyImpl::Statistics(const TagTree& request)
@@ -307,21 +307,18 @@ void RirPolyhedralBodyImpl::UpdateMesh(const TagTree& mesh, const TagTree& reque
         return;
     SetPositions(Fetch(mesh, kPositions));
     Stop();
-    kernel_.ResetSuspension();
 }
 
 void RirPolyhedralBodyImpl::MoveParticle(unsigned particle, const Vector3& displacement)
 {
-    kernel_.Check(simulator_.QV_MoveVertex(material_, particle, displacement), "QV_MoveVertex");
-    kernel_.ResetSuspension();
+    kernel_.CheckChange(simulator_.QV_MoveVertex(material_, particle, displacement), "QV_MoveVertex");
 }
 
 void RirPolyhedralBodyImpl::PullParticle(unsigned particle, const Vector3& force)
 {
     Vector3 velocity = {};
     kernel_.Check(simulator_.QV_GetVelocity(material_, particle, velocity), "QV_GetVelocity");
-    kernel_.Check(simulator_.QV_SetVelocity(material_, particle, velocity + force), "QV_SetVelocity");
-    kernel_.ResetSuspension();
+    kernel_.CheckChange(simulator_.QV_SetVelocity(material_, particle, velocity + force), "QV_SetVelocity");
 }
 
 Vector3 RirPolyhedralBodyImpl::GetParticlePosition(unsigned particle)
@@ -347,7 +344,7 @@ void RirPolyhedralBodyImpl::SetPositions(std::span<const Vector3> positions)
     const unsigned count = GetVertices().count;
     if (positions.size() < count)
         RaiseInvalidNumber("number of particles is invalid", positions.size());
-    kernel_.Check(simulator_.QV_SetVertices(material_, positions.first(count)), "QV_SetVertices");
+    kernel_.CheckChange(simulator_.QV_SetVertices(material_, positions.first(count)), "QV_SetVertices");
 }
 
 std::span<const Triangle> RirPolyhedralBodyImpl::GetTriangles()

@@ -14,14 +14,13 @@ public:
     RirGripImpl(RirKernel& kernel, unsigned particle, const TagTree& profile)
         : kernel_(&kernel), particle_(particle)
     {
-        kernel.Check(kernel.GetSimulator().QV_GripVertexCatch(
-                         particle, {.braceDistance = FetchOr(profile, "BraceDistance", 3u),
-                                    .braceMinRatio = FetchOr(profile, "BraceMinRatio", 0.1f),
-                                    .braceMaxRatio = FetchOr(profile, "BraceMaxRatio", 0.7f),
-                                    .amplifyDistance = FetchOr(profile, "AmplifyDistance", 100.0f),
-                                    .amplifySteps = FetchOr(profile, "AmplifySteps", 0u)}),
-                     "QV_GripVertexCatch");
-        kernel.ResetSuspension();
+        kernel.CheckChange(kernel.GetSimulator().QV_GripVertexCatch(
+                               particle, {.braceDistance = FetchOr(profile, "BraceDistance", 3u),
+                                          .braceMinRatio = FetchOr(profile, "BraceMinRatio", 0.1f),
+                                          .braceMaxRatio = FetchOr(profile, "BraceMaxRatio", 0.7f),
+                                          .amplifyDistance = FetchOr(profile, "AmplifyDistance", 100.0f),
+                                          .amplifySteps = FetchOr(profile, "AmplifySteps", 0u)}),
+                           "QV_GripVertexCatch");
     }
 
     ~RirGripImpl() override
@@ -36,8 +35,7 @@ public:
     {
         if (!kernel_)
             return;
-        kernel_->Check(kernel_->GetSimulator().QV_GripVertexRelease(), "QV_GripVertexRelease");
-        kernel_->ResetSuspension();
+        kernel_->CheckChange(kernel_->GetSimulator().QV_GripVertexRelease(), "QV_GripVertexRelease");
         kernel_ = nullptr;
     }
 
@@ -54,8 +52,7 @@ public:
     {
         if (!kernel_)
             return;
-        kernel_->Check(kernel_->GetSimulator().QV_GripVertexMove(position), "QV_GripVertexMove");
-        kernel_->ResetSuspension();
+        kernel_->CheckChange(kernel_->GetSimulator().QV_GripVertexMove(position), "QV_GripVertexMove");
     }
 
     bool SetupPointer(const Ray& pointer) override

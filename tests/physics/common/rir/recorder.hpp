@@ -1,6 +1,6 @@
 #pragma once
 
-#include "physics/common/rir/simulator.hpp"
+#include "physics/cloth_library/interface.hpp"
 #include "runtime/bits/container/string/coerce.hpp"
 
 #include <algorithm>
@@ -262,6 +262,16 @@ public:
     Status QV_SetVerticesSnapTotal(std::span<const SnapRecord> snaps, std::span<const float> heights) override
     {
         return Record("QV_SetVerticesSnapTotal", snaps, heights);
+    }
+
+    Status GetPropertyTotal(float MaterialProperties::*, std::span<float> values) override
+    {
+        return Record("GetPropertyTotal", values);
+    }
+
+    Status SetPropertyTotal(float MaterialProperties::*, std::span<const float> values) override
+    {
+        return Record("SetPropertyTotal", values);
     }
 
     Status QV_GetConnectionsTotal(std::span<Connection> connections) override

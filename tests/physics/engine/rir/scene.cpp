@@ -1,6 +1,6 @@
 // What is simulated in this process, against what the physics process makes of the same.
 
-#include "physics/common/rir/chunk.hpp"
+#include "physics/cloth_library/saved_body.hpp"
 #include "physics/common/rir/kernel.hpp"
 #include "physics/engine/grip.hpp"
 #include "tests/physics/simulator/module.hpp"

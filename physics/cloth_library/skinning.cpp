@@ -1,4 +1,4 @@
-#include "physics/common/rir/skinning.hpp"
+#include "physics/cloth_library/skinning.hpp"
 
 #include <limits>
 #include <vector>

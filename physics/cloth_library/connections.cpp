@@ -1,6 +1,5 @@
-#include "physics/common/rir/connections.hpp"
+#include "physics/cloth_library/connections.hpp"
 
-#include "physics/common/garment_cloth.hpp"
 #include "physics/solver/sides.hpp"
 
 #include <map>
@@ -15,9 +14,9 @@ using solver::Side;
 namespace
 {
 
-float MeanStiffness(const Material& material, const Edge& vertices, float MaterialProperties::*stiffness)
+float MeanStiffness(const SavedBody& body, const Edge& vertices, float MaterialProperties::*stiffness)
 {
-    return (material.materials[vertices.x].*stiffness + material.materials[vertices.y].*stiffness) / 2;
+    return (body.materials[vertices.x].*stiffness + body.materials[vertices.y].*stiffness) / 2;
 }
 
 Connection MakeConnection(const Edge& vertices, float stiffness, float length, unsigned kind)
@@ -30,9 +29,9 @@ int GetCorner(const Triangle& triangle, int corner)
     return (&triangle.x)[corner % 3];
 }
 
-solver::Wing GetWing(const Material& material, std::span<const Triangle> triangles, const Side& side)
+solver::Wing GetWing(const SavedBody& body, std::span<const Triangle> triangles, const Side& side)
 {
-    const auto lengthOf = [&](int corner) { return material.lengths[3 * side.triangle + corner % 3]; };
+    const auto lengthOf = [&](int corner) { return body.lengths[3 * side.triangle + corner % 3]; };
     float fromEnd = lengthOf(side.corner + 1);
     float fromStart = lengthOf(side.corner + 2);
     if (GetCorner(triangles[side.triangle], side.corner) != side.edge.x)
@@ -42,13 +41,13 @@ solver::Wing GetWing(const Material& material, std::span<const Triangle> triangl
 
 } // namespace
 
-Connections FindConnections(const Material& material)
+Connections FindConnections(const SavedBody& body)
 {
-    const std::size_t verticesNum = material.positions.size();
+    const std::size_t verticesNum = body.positions.size();
     Connections result;
-    result.sides.assign(3 * material.triangles.size(), -1);
+    result.sides.assign(3 * body.triangles.size(), -1);
     solver::ForEachEdge(
-        material.triangles,
+        body.triangles,
         [&](std::span<const Side> sides)
         {
             const Edge edge = sides.front().edge;
@@ -58,17 +57,17 @@ Connections FindConnections(const Material& material)
             for (const Side& side : sides)
             {
                 result.sides[3 * side.triangle + side.corner] = static_cast<int>(result.all.size());
-                length += material.lengths[3 * side.triangle + side.corner];
+                length += body.lengths[3 * side.triangle + side.corner];
             }
             result.all.push_back(
-                MakeConnection(edge, MeanStiffness(material, edge, &MaterialProperties::stretchStiffness),
+                MakeConnection(edge, MeanStiffness(body, edge, &MaterialProperties::stretchStiffness),
                                length / static_cast<float>(sides.size()), Connection::kStretch));
         });
 
-    const SewnVertices vertices(verticesNum, material.weldings);
+    const SewnVertices vertices(verticesNum, body.weldings);
     std::vector<Triangle> sewn;
-    sewn.reserve(material.triangles.size());
-    for (const Triangle& triangle : material.triangles)
+    sewn.reserve(body.triangles.size());
+    for (const Triangle& triangle : body.triangles)
         sewn.push_back(vertices(triangle));
     solver::ForEachEdge(
         sewn,
@@ -76,20 +75,20 @@ Connections FindConnections(const Material& material)
         {
             if (sides.size() != 2 || sides.front().edge.x == sides.front().edge.y)
                 return;
-            const Edge apexes = {GetCorner(material.triangles[sides[0].triangle], sides[0].corner + 2),
-                                 GetCorner(material.triangles[sides[1].triangle], sides[1].corner + 2)};
+            const Edge apexes = {GetCorner(body.triangles[sides[0].triangle], sides[0].corner + 2),
+                                 GetCorner(body.triangles[sides[1].triangle], sides[1].corner + 2)};
             if (!IsInside(apexes.x, verticesNum) || !IsInside(apexes.y, verticesNum) || apexes.x == apexes.y)
                 return;
             const float length =
-                solver::MeasureDistance(GetWing(material, sewn, sides[0]), GetWing(material, sewn, sides[1]));
+                solver::MeasureDistance(GetWing(body, sewn, sides[0]), GetWing(body, sewn, sides[1]));
             result.all.push_back(
-                MakeConnection(apexes, MeanStiffness(material, apexes, &MaterialProperties::bendingStiffness),
+                MakeConnection(apexes, MeanStiffness(body, apexes, &MaterialProperties::bendingStiffness),
                                length, Connection::kBending));
         });
     return result;
 }
 
-void TakeStiffness(Material& material, std::span<const Connection> former,
+void TakeStiffness(RestoredBody& body, std::span<const Connection> former,
                    std::span<const Connection> changed, unsigned firstVertex)
 {
     for (const auto& [kind, stiffness] :
@@ -110,18 +109,20 @@ void TakeStiffness(Material& material, std::span<const Connection> former,
         for (const auto* const group : groups)
             for (const Connection* const connection : *group)
                 for (const unsigned vertex : {connection->vertexA, connection->vertexB})
-                    material.materials[vertex - firstVertex].*stiffness = connection->stiffness;
+                    body.SetProperty(vertex - firstVertex, stiffness, connection->stiffness);
     }
 }
 
-void TakeLengths(Material& material, std::span<Connection> connections, std::span<const int> sides)
+void TakeLengths(RestoredBody& body, std::span<Connection> connections, std::span<const int> sides)
 {
+    Array<float> lengths = body.GetState().lengths;
     for (std::size_t side = 0; side < sides.size(); ++side)
     {
         if (sides[side] >= 0 && connections[sides[side]].length >= 0)
-            material.lengths[side] = connections[sides[side]].length;
+            lengths[side] = connections[sides[side]].length;
     }
-    const Connections computed = FindConnections(material);
+    body.SetLengths(lengths);
+    const Connections computed = FindConnections(body.GetState());
     for (std::size_t index = 0; index < connections.size(); ++index)
     {
         if (!(connections[index].length >= 0))

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "numeric/geometry/matrix.hpp"
-#include "physics/common/material_properties.hpp"
+#include "physics/common/garment_cloth.hpp"
 
 #include <cstddef>
 #include <limits>
@@ -9,7 +9,7 @@
 #include <span>
 #include <string>
 
-// The simulator that a local scene runs.
+// The cloth library that a local scene runs, as it is called through its interface.
 //
 // A material is one body. Materials are numbered in the order in which they are restored. Their vertices,
 // faces, layers, fasteners and pleats are also numbered through all of them, material after material; a
@@ -75,18 +75,6 @@ struct CollisionState
     friend bool operator==(const CollisionState&, const CollisionState&) = default;
 };
 
-/// Where a vertex belongs on a face: the weights of the face's second and third corner, and the height over
-/// it.
-struct SnapRecord
-{
-    unsigned face = kNone;
-    float barycentric1 = 0;
-    float barycentric2 = 0;
-    float height = std::numeric_limits<float>::infinity();
-
-    friend bool operator==(const SnapRecord&, const SnapRecord&) = default;
-};
-
 /// What keeps two vertices at their distance: an edge, or the bond between the two corners opposite of it.
 struct Connection
 {
@@ -103,7 +91,7 @@ struct Connection
     friend bool operator==(const Connection&, const Connection&) = default;
 };
 
-static_assert(sizeof(SnapRecord) == 16 && sizeof(CollisionState) == 16 && sizeof(Connection) == 20);
+static_assert(sizeof(CollisionState) == 16 && sizeof(Connection) == 20);
 
 struct GripOptions
 {
@@ -153,8 +141,7 @@ public:
     virtual Status QV_SetVelocityLimit(float limit) = 0;
     virtual Status QV_SetButtonVelocityLimit(float limit) = 0;
     virtual Status QV_SetGravityVector(const Vector3& gravity) = 0;
-    /// The velocity is that of the cloth in the air: the negative one of the wind. Without a drag, it is that
-    /// of usual air.
+    /// The velocity is that of the cloth in the air: the negative one of the wind.
     virtual Status QV_SetWind(const Vector3& velocity, float drag, float lift) = 0;
     virtual Status QV_GetWind(Vector3& velocity, float& drag, float& lift) = 0;
     virtual Status QV_SetSimpleFloor(const Vector3& point, const Vector3& normal) = 0;
@@ -201,6 +188,9 @@ public:
     /// has to heed these; they are only kept.
     virtual Status QV_SetVerticesSnapTotal(std::span<const SnapRecord> snaps,
                                            std::span<const float> heights) = 0;
+    // Properties that none of the others is for
+    virtual Status GetPropertyTotal(float MaterialProperties::*property, std::span<float> values) = 0;
+    virtual Status SetPropertyTotal(float MaterialProperties::*property, std::span<const float> values) = 0;
     virtual Status QV_GetConnectionsTotal(std::span<Connection> connections) = 0;
     /// Takes effect with the updates.
     virtual Status QV_SetConnectionsTotal(std::span<const Connection> connections) = 0;

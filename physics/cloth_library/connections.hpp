@@ -1,6 +1,7 @@
 #pragma once
 
-#include "physics/common/rir/chunk.hpp"
+#include "physics/cloth_library/interface.hpp"
+#include "physics/cloth_library/restored_body.hpp"
 
 #include <vector>
 
@@ -18,15 +19,15 @@ struct Connections
     std::vector<int> sides;
 };
 
-Connections FindConnections(const Material& material);
+Connections FindConnections(const SavedBody& body);
 
 /// Makes the stiffness of connections that have changed that of their vertices. Of several ones at a vertex,
-/// that of the fewest connections counts, as an elastic's in a component. The first vertex of the material
-/// has this number in the connections.
-void TakeStiffness(Material& material, std::span<const Connection> former,
+/// that of the fewest connections counts, as an elastic's in a component. The first vertex of the body has
+/// this number in the connections.
+void TakeStiffness(RestoredBody& body, std::span<const Connection> former,
                    std::span<const Connection> changed, unsigned firstVertex);
 
 /// Makes the lengths of edges those of the triangles' sides, and computes what is negative.
-void TakeLengths(Material& material, std::span<Connection> connections, std::span<const int> sides);
+void TakeLengths(RestoredBody& body, std::span<Connection> connections, std::span<const int> sides);
 
 } // namespace orvan::physics::rir

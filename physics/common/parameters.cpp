@@ -1,0 +1,43 @@
+#include "physics/common/parameters.hpp"
+
+#include "physics/engine/vector_tree.hpp"
+#include "runtime/model/data/document.hpp"
+
+namespace orvan::physics
+{
+
+TagTree MakeDefaultParameters()
+{
+    const solver::Parameters parameters;
+    TagTree tree;
+    DocComposer{tree}("TimeStep", 0.01f)("SolverIterations", 30)("VelocityLimit", parameters.velocityLimit)(
+        "Gravity", MakeVectorTree(parameters.gravity))(Tag("Wind") / "Drag",
+                                                       parameters.drag)("Snapping", parameters.snapping)(
+        "SelfCollision", parameters.selfCollision)("HeatmapBlurDistance", 6)("HeatmapBlurIterations", 12);
+    return tree;
+}
+
+solver::Parameters ReadParameters(const TagTree& tree)
+{
+    solver::Parameters parameters;
+    if (const TagTree* const gravity = Find(tree, "Gravity"))
+        parameters.gravity = ReadVectorTree(*gravity);
+    const TagTree& wind = FindOr(tree, "Wind");
+    parameters.wind = ReadVectorTree(FindOr(wind, "Velocity"));
+    parameters.drag = FetchOr(wind, "Drag", parameters.drag);
+    // Two thirds of them are passes over the cloth.
+    parameters.iterations = static_cast<int>(std::int64_t{FetchOr(tree, "SolverIterations", 30)} * 4 / 6);
+    parameters.velocityLimit = FetchOr(tree, "VelocityLimit", parameters.velocityLimit);
+    parameters.selfCollision = FetchOr(tree, "SelfCollision", true);
+    parameters.snapping = FetchOr(tree, "Snapping", true);
+    if (const TagTree* const floor = Find(tree, "Floor"))
+    {
+        parameters.floor.emplace();
+        parameters.floor->point = ReadVectorTree(FindOr(*floor, "Point"));
+        if (const TagTree* const normal = Find(*floor, "Normal"))
+            parameters.floor->normal = ReadVectorTree(*normal);
+    }
+    return parameters;
+}
+
+} // namespace orvan::physics
