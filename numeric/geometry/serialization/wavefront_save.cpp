@@ -5,6 +5,8 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/error/error.hpp"
 
+#include <boost/algorithm/string/replace.hpp>
+
 #include <algorithm>
 #include <unordered_set>
 
@@ -61,13 +63,21 @@ std::optional<std::string> MakeMaterialName(const TagTree& mesh, const TagTree& 
     return material.value_or("textured") + "_" + std::to_string(hash);
 }
 
+/// A text with blanks for line breaks, behind which it would be read as another statement.
+std::string MakeLine(std::string text)
+{
+    std::ranges::replace(text, '\n', ' ');
+    std::ranges::replace(text, '\r', ' ');
+    return text;
+}
+
 /// A keyword, and its value if there is one.
 void WriteStatement(LineWriter& lines, std::string_view keyword, std::string_view value)
 {
-    lines.Begin(keyword);
+    std::string line(keyword);
     if (!value.empty())
-        lines.Begin(value);
-    lines.Write();
+        line.append(" ").append(value);
+    lines.Write(MakeLine(std::move(line)));
 }
 
 /// The names of a library's materials.
@@ -200,10 +210,17 @@ private:
                 WriteStatement(lines_, "usemtl", material);
             lastLibraries = std::move(ownLibraries);
             lastMaterial = std::move(material);
-            lines_.Write("g", tag.empty() ? "Component" + std::to_string(ordinal) : std::string(tag));
+            WriteStatement(lines_, "g",
+                           tag.empty() ? "Component" + std::to_string(ordinal) : std::string(tag));
             lines_.Write(kSmoothing);
             ++ordinal;
 
+            if (const auto* const faces = FindSharedFaces(mesh, component))
+            {
+                WriteFaces(PickTriangles(mesh, *faces), {shared.positions}, {shared.texcoords},
+                           {shared.normals});
+                continue;
+            }
             const StreamSizes own = WriteStreams(component);
             const auto* const mapping = TryFetch(component, kVertexMapping);
             const auto select = [&](std::size_t StreamSizes::*kind) -> Elements
@@ -226,10 +243,33 @@ private:
         }
     }
 
+    /// A component without triangles of its own may name some of the mesh's.
+    static const Array<int, IndicesTag>* FindSharedFaces(const TagTree& mesh, const TagTree& component)
+    {
+        const bool hasOwn = Find(component, kIndices) || Find(component, kPositions);
+        return hasOwn || !TryFetch(mesh, kPositions) || !TryFetch(mesh, kTriangles)
+                   ? nullptr
+                   : TryFetch(component, kFaceMapping);
+    }
+
+    static Array<Triangle, TrianglesTag> PickTriangles(const TagTree& mesh, std::span<const int> faces)
+    {
+        const auto& triangles = Fetch(mesh, kTriangles);
+        Array<Triangle, TrianglesTag> picked(faces.size());
+        std::ranges::transform(faces, picked.begin(), [&](int face) { return triangles.at(face); });
+        return picked;
+    }
+
     void WriteComments(const TagTree& mesh)
     {
         for (const auto& [tag, comment] : FindOr(mesh, kComments))
-            lines_.Write("#" + std::string(Text(comment)));
+        {
+            std::string text = "#" + std::string(Text(comment));
+            boost::replace_all(text, "\r\n", "\n");
+            boost::replace_all(text, "\r", "\n");
+            boost::replace_all(text, "\n", "\n#");
+            lines_.Write(text);
+        }
     }
 
     StreamSizes WriteStreams(const TagTree& mesh)
@@ -299,7 +339,7 @@ void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view present)
     const auto writeMaterial = [&](const TagTree& component)
     {
         const auto name = MakeMaterialName(mesh, component);
-        if (!name || FindLibraryOwner(mesh, component) || !written.Add(*name))
+        if (!name || FindLibraryOwner(mesh, component) || !written.Add(MakeLine(*name)))
             return;
         WriteStatement(lines, "newmtl", *name);
         lines.Write("illum 0\nKd 1.0 1.0 1.0");

@@ -195,6 +195,40 @@ TEST(Obj, WritesAMesh)
     EXPECT_EQ(SavedObj(mesh), "#a\n# b\n" + positions + texcoords);
 }
 
+TEST(Obj, WritesBackWhatItReadAsComponents)
+{
+    // The first component has no texture coordinates, the second one has one for two vertices.
+    const std::string text = "v 0.0 0.0 0.0\nv 1.0 0.0 0.0\nv 0.0 1.0 0.0\nv 1.0 1.0 0.0\nvt 0.0 0.0\n"
+                             "usemtl red\nf 1 2 3\nusemtl blue\nf 2/1 4/1 3/1\n";
+    const TagTree mesh = LoadObj(text, Tree("Components"));
+    const std::string saved = SavedObj(mesh);
+    EXPECT_EQ(saved.substr(saved.find("usemtl")),
+              "usemtl red\ng 0\ns 1\nf 1 2 3\nusemtl blue\ng 1\ns 1\nf 2 4 3\n");
+    TagTree wrong = mesh;
+    Fetch(Resolve(wrong, kComponents / "1"), kFaceMapping)[0] = 2;
+    EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(wrong); }), "index is out of range");
+}
+
+TEST(Obj, ATextNeverBecomesAStatement)
+{
+    TagTree mesh = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}}, {});
+    const std::string vertices = SavedObj(mesh).substr(0, 42);
+    TagTree& component = Merge(mesh, kComponents).Append("g\nv 1 1 1", MakeMesh({}, {{0, 1, 2}})).tree;
+    MergeAssign(component, kVertexMapping, {0, 1, 2});
+    Erase(component, kPositions);
+    Assign(Merge(mesh, kComments).Append("").tree, "a\nv 1 1 1\r\nv 2 2 2\rv 3 3 3");
+    Assign(Merge(component, kMaterial), "m\r\nv 1 1 1");
+    Assign(Merge(component, kMaterialLibrary), "l\nv 1 1 1");
+    EXPECT_EQ(SavedObj(mesh), "#a\n#v 1 1 1\n#v 2 2 2\n#v 3 3 3\n" + vertices +
+                                  "mtllib l v 1 1 1\nusemtl m  v 1 1 1\ng g v 1 1 1\ns 1\nf 1 2 3\n");
+
+    Erase(component, kMaterialLibrary);
+    Merge(component, kUvProperties).Append("", Tree("Sampler='map_Kd\nKd 0 0 0', Texture='a\nKd 0 0 0'"));
+    const std::string library = Written([&](ByteSink& sink) { SaveMtl(sink, mesh); });
+    EXPECT_EQ(library.substr(library.find("map")), "map_Kd Kd 0 0 0 a Kd 0 0 0\n");
+    EXPECT_EQ(Written([&](ByteSink& sink) { SaveMtl(sink, mesh, library); }), library);
+}
+
 TEST(Obj, WritesComponentsAsGroups)
 {
     TagTree mesh = MakeMesh({{0, 0, 0}, {1, 0, 0}, {0, 1, 0}, {1, 1, 0}}, {{0, 0, 0}});
