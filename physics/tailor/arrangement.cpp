@@ -24,15 +24,10 @@ public:
         : positions_(GatherPositions(garment, component)),
           points_(FramePoints(component, frame)),
           corners_(FetchCorners(component, std::min(points_.size(), positions_.size()))),
-          mesh_(points_, Fetch(component, kTriangles))
+          mesh_(points_, Fetch(component, kTriangles)),
+          border_(FindBorder()),
+          borderTree_(BoundsOfEach(border_))
     {
-        const auto addBorder = [&](EdgeRun sides)
-        {
-            if (sides.size() % 2 != 0)
-                border_.push_back(
-                    {points_[sides[0].edge.x], points_[sides[0].edge.y], sides.back().corner / 3});
-        };
-        ForEachEdge(MakeEdgeCorners(corners_), addBorder);
     }
 
     /// Where a point of the pattern is in space; nothing for a component without triangles.
@@ -50,12 +45,32 @@ private:
         int triangle;
     };
 
-    struct BorderPoint
+    /// Leaves out edges that are too short, and those that aren't anywhere in space.
+    std::vector<BorderEdge> FindBorder() const
     {
-        float distance;
-        Vector2 point;
-        int triangle;
-    };
+        constexpr float kLeastSquaredLength = 1e-5f;
+        std::vector<BorderEdge> border;
+        const auto addEdge = [&](EdgeRun sides)
+        {
+            const Vector2& start = points_[sides[0].edge.x];
+            const Vector2& end = points_[sides[0].edge.y];
+            const int triangle = sides.back().corner / 3;
+            const Vector3 position = PositionAt({triangle, mesh_.WeightsIn(triangle, start)});
+            if (sides.size() % 2 != 0 && Dot(end - start, end - start) > kLeastSquaredLength &&
+                std::isfinite(Dot(position, position)))
+                border.push_back({start, end, triangle});
+        };
+        ForEachEdge(MakeEdgeCorners(corners_), addEdge);
+        return border;
+    }
+
+    static std::vector<Cuboid2> BoundsOfEach(std::span<const BorderEdge> edges)
+    {
+        std::vector<Cuboid2> boxes;
+        for (const BorderEdge& edge : edges)
+            boxes.push_back(sda::BoundsOf<2>(std::array{edge.start, edge.end}));
+        return boxes;
+    }
 
     Vector3 PositionAt(const PlanarPlace& place) const
     {
@@ -67,49 +82,41 @@ private:
     /// Finds the point's mirror image at the border, and mirrors its position there.
     std::optional<Vector3> LocateOutside(const Vector2& point) const
     {
-        for (const auto& [distance, borderPoint, triangle] : FindBorderPoints(point))
-        {
-            const Vector3 border = PositionAt({triangle, mesh_.WeightsIn(triangle, borderPoint)});
-            const Vector2 image = borderPoint * 2 - point;
-            std::optional<PlanarPlace> place = mesh_.Find(image);
-            if (!place)
-                place = mesh_.FindNearest(image);
-            if (place && std::isfinite(Dot(border, border)))
-                return border * 2 - PositionAt(*place);
-        }
-        return std::nullopt;
-    }
-
-    /// The point of each edge that is next to a given one; the nearest comes first.
-    std::vector<BorderPoint> FindBorderPoints(const Vector2& point) const
-    {
-        constexpr float kLeastSquaredLength = 1e-5f;
-        std::vector<BorderPoint> found;
-        for (const auto& [start, end, triangle] : border_)
-        {
-            if (!(Dot(end - start, end - start) > kLeastSquaredLength))
-                continue;
-            const Vector2 nearest = NearestOnSegment(start, end, point);
-            const float distance = Length(nearest - point);
-            if (std::isfinite(distance))
-                found.push_back({distance, nearest, triangle});
-        }
-        std::ranges::stable_sort(found, {}, &BorderPoint::distance);
-        return found;
+        const auto nearestOn = [&](int edge)
+        { return NearestOnSegment(border_[edge].start, border_[edge].end, point); };
+        const std::optional<int> edge =
+            borderTree_.FindLeast([&](const Cuboid2& box) { return SquaredDistance(box, point); },
+                                  [&](int candidate)
+                                  {
+                                      const Vector2 way = nearestOn(candidate) - point;
+                                      return Dot(way, way);
+                                  });
+        if (!edge)
+            return std::nullopt;
+        const Vector2 borderPoint = nearestOn(*edge);
+        const Vector2 image = borderPoint * 2 - point;
+        std::optional<PlanarPlace> place = mesh_.Find(image);
+        if (!place)
+            place = mesh_.FindNearest(image);
+        if (!place)
+            return std::nullopt;
+        const int triangle = border_[*edge].triangle;
+        return PositionAt({triangle, mesh_.WeightsIn(triangle, borderPoint)}) * 2 - PositionAt(*place);
     }
 
     const Array<Vector3, PositionsTag> positions_;
     const std::vector<Vector2> points_;
     const Indices& corners_;
     const PlanarMesh mesh_;
-    std::vector<BorderEdge> border_;
+    const std::vector<BorderEdge> border_;
+    const PlanarTree borderTree_;
 };
 
 void Arrange(TagTree& garment, TagTree& component, const ArrangedComponent& arranged, const Matrix23& frame)
 {
     const auto& mapping = Fetch(component, kVertexMapping);
     const auto& points = Fetch(component, kPlanarPositions);
-    CheckLength(mapping.size(), points.size());
+    CheckLength(mapping.size(), points.size(), kVertexMapping);
     auto positions = GatherPositions(garment, component);
     for (std::size_t vertex = 0; vertex < points.size(); ++vertex)
         positions[vertex] =
@@ -127,16 +134,17 @@ void ArrangePatterns(const TagTree& sketch, TagTree& garment, const TagTree& arr
                      const TagTree& arrangedGarment)
 {
     int ordinal = 0;
-    for (auto& [_, component] : Resolve(garment, kComponents))
+    const auto arrange = [&](auto& component)
     {
         const TagTree& arranged = Resolve(arrangedGarment, kComponents / Nth(ordinal));
         const auto pattern = Tag("Patterns") / Nth(ordinal);
         Resolve(sketch, pattern);
         const auto& frame = Fetch<const Matrix23&>(arrangedSketch, pattern / "ReferenceFrame");
-        Arrange(garment, component, ArrangedComponent(arrangedGarment, arranged, frame), frame);
-        Merge(component, kTransformations, FindOr(arranged, kTransformations), Combiner::ReplaceRoot);
+        Arrange(garment, component.tree, ArrangedComponent(arrangedGarment, arranged, frame), frame);
+        Merge(component.tree, kTransformations, FindOr(arranged, kTransformations), Combiner::ReplaceRoot);
         ++ordinal;
-    }
+    };
+    ForEachPart(Resolve(garment, kComponents), kComponents, arrange);
 }
 
 } // namespace orvan::physics

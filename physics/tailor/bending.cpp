@@ -1,9 +1,7 @@
 #include "physics/tailor/bending.hpp"
 
-#include "physics/tailor/common.hpp"
 #include "physics/tailor/frames.hpp"
-
-#include <limits>
+#include "physics/tailor/planar_tree.hpp"
 
 namespace orvan::physics
 {
@@ -107,37 +105,56 @@ std::optional<PleatMode> FindPleatMode(const TagTree& pleat)
     return std::nullopt;
 }
 
-/// The segment of a line that is next to a point. The line must have one.
-std::size_t FindNearestSegment(std::span<const int> line, std::span<const Vector2> points,
-                               const Vector2& point)
+/// The line of a pleat on its flat pattern.
+class PleatLine
 {
-    std::size_t nearest = 0;
-    float leastSquares = std::numeric_limits<float>::infinity();
-    for (std::size_t segment = 0; segment + 1 < line.size(); ++segment)
+public:
+    PleatLine(std::span<const int> line, std::span<const Vector2> points)
+        : line_(line), points_(points), tree_(BoundsOfSegments())
     {
-        const Vector2 way = NearestOnSegment(points[line[segment]], points[line[segment + 1]], point) - point;
-        if (Dot(way, way) < leastSquares)
-        {
-            leastSquares = Dot(way, way);
-            nearest = segment;
-        }
     }
-    return nearest;
-}
+
+    std::optional<int> FindNearestSegment(const Vector2& point) const
+    {
+        return tree_.FindLeast(
+            [&](const Cuboid2& box) { return SquaredDistance(box, point); },
+            [&](int segment)
+            {
+                const Vector2 way = NearestOnSegment(PointAt(segment), PointAt(segment + 1), point) - point;
+                return Dot(way, way);
+            });
+    }
+
+private:
+    const Vector2& PointAt(int place) const { return points_[line_[place]]; }
+
+    std::vector<Cuboid2> BoundsOfSegments() const
+    {
+        std::vector<Cuboid2> boxes;
+        for (int segment = 0; segment + 1 < static_cast<int>(line_.size()); ++segment)
+            boxes.push_back(sda::BoundsOf<2>(std::array{PointAt(segment), PointAt(segment + 1)}));
+        return boxes;
+    }
+
+    const std::span<const int> line_;
+    const std::span<const Vector2> points_;
+    const PlanarTree tree_;
+};
 
 void FoldPleat(std::span<Vector3> positions, std::span<const Vector2> points, const TagTree& pleat,
                const PleatMode& mode)
 {
     const std::span<const int> line = Fetch<Indices>(pleat, "Indices");
-    CheckIndices(line, positions.size());
-    if (line.size() < 2)
-        return;
+    CheckIndices(line, positions.size(), "Indices");
+    const PleatLine pleatLine(line, points);
     const FoldAngles angles(pleat);
     for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
     {
-        const std::size_t segment = FindNearestSegment(line, points, points[vertex]);
-        const int start = line[segment];
-        const int end = line[segment + 1];
+        const std::optional<int> segment = pleatLine.FindNearestSegment(points[vertex]);
+        if (!segment)
+            continue;
+        const int start = line[*segment];
+        const int end = line[*segment + 1];
         const Vector2 along = points[end] - points[start];
         const Vector2 way = points[vertex] - points[start];
         const bool isLeft = way.y * along.x - way.x * along.y > 0;
@@ -145,7 +162,7 @@ void FoldPleat(std::span<Vector3> positions, std::span<const Vector2> points, co
         const float length = Length(axis);
         if (!(length > 0))
             continue;
-        const float angle = angles.At(segment, line.size() - 1);
+        const float angle = angles.At(*segment, line.size() - 1);
         const float halfTurn =
             (std::copysign(kFlatAngle, angle) - angle) * (isLeft ? mode.left : -mode.right);
         positions[vertex] = positions[start] +
@@ -159,7 +176,7 @@ void BendPattern(TagTree& component)
 {
     const auto& points = Fetch(component, kPlanarPositions);
     auto& positions = Fetch(component, kPositions);
-    CheckLength(points.size(), positions.size());
+    CheckLength(points.size(), positions.size(), kPlanarPositions);
     const std::optional<Cylinder> cylinder = Cylinder::Find(component);
     std::transform(points.begin(), points.begin() + positions.size(), positions.begin(),
                    [&](const Vector2& point) {
@@ -167,14 +184,15 @@ void BendPattern(TagTree& component)
                    });
 
     bool isFolded = false;
-    for (const auto& [_, pleat] : FindOr(component, kPleats))
+    const auto fold = [&](const auto& pleat)
     {
-        if (const std::optional<PleatMode> mode = FindPleatMode(pleat))
+        if (const std::optional<PleatMode> mode = FindPleatMode(pleat.tree))
         {
-            FoldPleat(positions, points, pleat, *mode);
+            FoldPleat(positions, points, pleat.tree, *mode);
             isFolded = true;
         }
-    }
+    };
+    ForEachPart(FindOr(component, kPleats), kPleats, fold);
 
     Matrix34 frame = GetPlacementFrame(component);
     if (isFolded)

@@ -20,7 +20,7 @@ struct Component
           thicknesses(FetchResized(component, kThicknesses, mapping.size())),
           biases(FetchResized<Array<float>>(component, kUnwelded / kBiases, unweldedMapping.size()))
     {
-        CheckIndices(unweldedMapping, mapping.size());
+        CheckIndices(unweldedMapping, mapping.size(), kUnwelded / kVertexMapping);
     }
 
     const TagTree& tree;
@@ -67,7 +67,8 @@ void ApplySharedProperties(const Component& component, std::span<const float> th
 
     if (const auto* const weldings = TryFetch(component.tree, kOutlineWeldings))
     {
-        CheckIndices(*weldings, std::min(component.thicknesses.size(), component.biases.size()));
+        CheckIndices(*weldings, std::min(component.thicknesses.size(), component.biases.size()),
+                     kOutlineWeldings);
         std::ranges::for_each(*weldings, applyThickness);
         std::ranges::for_each(*weldings, applyBias);
         return;
@@ -84,7 +85,7 @@ void ApplyCutBiases(const Component& component, float scale)
     if (!unweldings)
         return;
     const auto& extras = Fetch(component.tree, kOutlineBiases);
-    CheckIndices(*unweldings, component.biases.size());
+    CheckIndices(*unweldings, component.biases.size(), kOutlineUnweldings);
     for (std::size_t place = 0; place < std::min(unweldings->size(), extras.size()); ++place)
     {
         float& bias = component.biases[(*unweldings)[place]];
@@ -102,12 +103,13 @@ void ApplyBoundaryProperties(TagTree& garment, float scale)
 
     std::vector<Sum> sums(verticesNum);
     std::vector<Component> components;
-    for (auto& [_, tree] : Resolve(garment, kComponents))
+    const auto applyOwn = [&](auto& part)
     {
-        const Component& component = components.emplace_back(tree);
-        CheckIndices(component.mapping, verticesNum);
+        const Component& component = components.emplace_back(part.tree);
+        CheckIndices(component.mapping, verticesNum, kVertexMapping);
         ApplyOwnProperties(component, sums, scale);
-    }
+    };
+    ForEachPart(Resolve(garment, kComponents), kComponents, applyOwn);
     for (std::size_t vertex = 0; vertex < verticesNum; ++vertex)
     {
         const auto& [thickness, bias, count] = sums[vertex];
@@ -115,11 +117,14 @@ void ApplyBoundaryProperties(TagTree& garment, float scale)
         thicknesses[vertex] = std::isfinite(thickness) ? std::floor(thickness / divisor) : 0;
         biases[vertex] = std::floor(bias / divisor);
     }
-    for (const Component& component : components)
+    std::size_t ordinal = 0;
+    const auto applyOthers = [&](const auto&)
     {
+        const Component& component = components[ordinal++];
         ApplySharedProperties(component, thicknesses, biases);
         ApplyCutBiases(component, scale);
-    }
+    };
+    ForEachPart(Resolve(garment, kComponents), kComponents, applyOthers);
 }
 
 } // namespace orvan::physics

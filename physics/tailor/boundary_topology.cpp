@@ -15,15 +15,16 @@ namespace
 std::vector<Edge> CollectWeldedEdges(const TagTree& garment)
 {
     std::vector<Edge> edges;
-    for (const auto& [_, seam] : FindOr(garment, kSeams))
+    const auto addSeam = [&](const auto& seam)
     {
-        const TagTree* const unwelding = Find(seam, "Unwelding");
+        const TagTree* const unwelding = Find(seam.tree, "Unwelding");
         if (unwelding && Text(*unwelding) != "None")
-            continue;
-        const std::span<const int> line = Fetch<Indices>(seam, "Indices");
+            return;
+        const std::span<const int> line = Fetch<Indices>(seam.tree, "Indices");
         for (std::size_t place = 1; place < line.size(); ++place)
             edges.push_back(MakeEdgeKey(line[place - 1], line[place]));
-    }
+    };
+    ForEachPart(FindOr(garment, kSeams), kSeams, addSeam);
     std::ranges::sort(edges);
     return edges;
 }
@@ -136,8 +137,8 @@ public:
         const auto fetchSide = [&](int ordinal) -> const Indices&
         {
             const auto& side = Fetch<Indices>(cut, Tag("Paths") / Nth(ordinal) / "Indices");
-            CheckLength(side.size(), split.size());
-            CheckLength(split.size(), side.size());
+            CheckLength(side.size(), split.size(), "Paths");
+            CheckLength(split.size(), side.size(), "Paths");
             return side;
         };
         const Indices& left = fetchSide(0);
@@ -175,35 +176,38 @@ private:
     std::vector<Edge> edges_;                ///< of wings
 };
 
+Outline MakeOutline(const TagTree& component, std::span<const Edge> weldedEdges)
+{
+    const auto& mapping = Fetch(component, kVertexMapping);
+    const Indices& corners = FetchCorners(component, mapping.size());
+
+    Outline outline;
+    FreeSides freeSides(mapping.size());
+    const auto classify = [&](EdgeRun sides)
+    {
+        const int start = corners[sides[0].corner];
+        const int end = corners[NextCorner(sides[0].corner)];
+        if (sides.size() > 1 || start == end)
+            return;
+        if (std::ranges::binary_search(weldedEdges, MakeEdgeKey(mapping[start], mapping[end])))
+            outline.AddWelding(start, end);
+        else
+            freeSides.Add(start, end);
+    };
+    ForEachEdge(MakeEdgeCorners(corners), classify);
+    freeSides.Join([&](std::span<const int> chain, bool isRing) { outline.AddChain(chain, isRing); });
+    for (const auto& [_, cut] : FindOr(component, kUnweldings))
+        outline.AddCut(cut);
+    return outline;
+}
+
 } // namespace
 
 void MakeBoundaryTopology(TagTree& garment)
 {
     const std::vector<Edge> weldedEdges = CollectWeldedEdges(garment);
-    for (auto& [_, component] : Resolve(garment, kComponents))
-    {
-        const auto& mapping = Fetch(component, kVertexMapping);
-        const Indices& corners = FetchCorners(component, mapping.size());
-
-        Outline outline;
-        FreeSides freeSides(mapping.size());
-        const auto classify = [&](EdgeRun sides)
-        {
-            const int start = corners[sides[0].corner];
-            const int end = corners[NextCorner(sides[0].corner)];
-            if (sides.size() > 1 || start == end)
-                return;
-            if (std::ranges::binary_search(weldedEdges, MakeEdgeKey(mapping[start], mapping[end])))
-                outline.AddWelding(start, end);
-            else
-                freeSides.Add(start, end);
-        };
-        ForEachEdge(MakeEdgeCorners(corners), classify);
-        freeSides.Join([&](std::span<const int> chain, bool isRing) { outline.AddChain(chain, isRing); });
-        for (const auto& [tag, cut] : FindOr(component, kUnweldings))
-            outline.AddCut(cut);
-        outline.StoreIn(component);
-    }
+    ForEachPart(Resolve(garment, kComponents), kComponents,
+                [&](auto& component) { MakeOutline(component.tree, weldedEdges).StoreIn(component.tree); });
 }
 
 } // namespace orvan::physics

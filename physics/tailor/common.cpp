@@ -5,6 +5,42 @@
 namespace orvan::physics
 {
 
+namespace
+{
+
+/// Checks something about an array, and names it if that fails.
+template <typename Check>
+void CheckArray(const rt::bits::ttree::Path& array, Check check)
+{
+    try
+    {
+        check();
+    }
+    catch (boost::exception& error)
+    {
+        error << rt::bits::ttree::QueryInfo(array.ToText());
+        throw;
+    }
+}
+
+} // namespace
+
+void NamePart(boost::exception& error, const rt::bits::ttree::Path& list, std::int64_t ordinal)
+{
+    if (!boost::get_error_info<rt::diag::NameInfo>(error)) // else an inner part has been named
+        error << rt::diag::MakeNameInfo(std::string(list.ToText()) + ".*[" + std::to_string(ordinal) + "]");
+}
+
+void CheckIndices(std::span<const int> indices, std::size_t size, const rt::bits::ttree::Path& array)
+{
+    CheckArray(array, [&] { CheckIndices(indices, size); });
+}
+
+void CheckLength(std::size_t size, std::size_t count, const rt::bits::ttree::Path& array)
+{
+    CheckArray(array, [&] { CheckLength(size, count); });
+}
+
 std::vector<int> SortUnique(std::vector<int> indices)
 {
     std::ranges::sort(indices);
@@ -17,7 +53,7 @@ Array<Vector3, PositionsTag> GatherPositions(const TagTree& garment, const TagTr
 {
     const auto& mapping = Fetch(component, kVertexMapping);
     const auto& positions = Fetch(garment, kPositions);
-    CheckIndices(mapping, positions.size());
+    CheckIndices(mapping, positions.size(), kVertexMapping);
     Array<Vector3, PositionsTag> gathered(mapping.size());
     std::ranges::transform(mapping, gathered.begin(), [&](int vertex) { return positions[vertex]; });
     return gathered;
@@ -31,9 +67,11 @@ const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path)
 std::vector<int> MapPath(const TagTree& garment, const TagTree& path)
 {
     const Indices& mapping = FetchPathMapping(garment, path);
+    const Indices& line = Fetch<Indices>(path, "Indices");
+    CheckIndices(line, mapping.size(), "Indices");
     std::vector<int> vertices;
-    for (const int vertex : Fetch<Indices>(path, "Indices"))
-        vertices.push_back(mapping.at(vertex));
+    for (const int vertex : line)
+        vertices.push_back(mapping[vertex]);
     return vertices;
 }
 
@@ -46,7 +84,7 @@ const Indices& FetchCorners(const TagTree& mesh)
 const Indices& FetchCorners(const TagTree& mesh, std::size_t verticesNum)
 {
     const Indices& corners = FetchCorners(mesh);
-    CheckIndices(corners, verticesNum);
+    CheckIndices(corners, verticesNum, kIndices);
     return corners;
 }
 
@@ -63,6 +101,16 @@ std::vector<EdgeCorner> MakeEdgeCorners(std::span<const int> corners)
 EdgeRun FindEdge(EdgeRun sides, int first, int second)
 {
     return std::ranges::equal_range(sides, MakeEdgeKey(first, second), {}, &EdgeCorner::edge);
+}
+
+void CheckEdge(EdgeRun sides)
+{
+    constexpr std::size_t kMostSides = 100;
+    if (sides.size() > kMostSides)
+        ORVAN_RAISE(rt::diag::ValueError, "edge has too many triangles", rt::diag::SizeInfo(sides.size()),
+                    rt::diag::MakeSourceInfo(std::to_string(sides[0].edge.x) + " to " +
+                                             std::to_string(sides[0].edge.y)),
+                    rt::bits::ttree::QueryInfo(rt::bits::ttree::Path(kIndices).ToText()));
 }
 
 float InterpolateFoldAngle(float start, float end, float share)

@@ -83,16 +83,17 @@ public:
             rt::bits::CheckIndex(static_cast<std::size_t>(vertex), stitches.size());
             isFree[vertex] = true;
         };
-        for (const auto& [_, elastic] : FindOr(garment_, kElastics))
+        const auto freeElastic = [&](const auto& elastic)
         {
-            if (IsInEffect(elastic))
-                std::ranges::for_each(MapPath(garment_, Resolve(elastic, "Path")), free);
-        }
-        for (const auto& [_, seam] : FindOr(garment_, kSeams))
+            if (IsInEffect(elastic.tree))
+                std::ranges::for_each(MapPath(garment_, Resolve(elastic.tree, "Path")), free);
+        };
+        ForEachPart(FindOr(garment_, kElastics), kElastics, freeElastic);
+        const auto closeSeam = [&](const auto& seam)
         {
-            if (!IsInEffect(seam))
-                continue;
-            for (const auto& [_, path] : FindOr(seam, "Paths"))
+            if (!IsInEffect(seam.tree))
+                return;
+            for (const auto& [_, path] : FindOr(seam.tree, "Paths"))
             {
                 for (const int vertex : MapPath(garment_, path))
                 {
@@ -100,7 +101,8 @@ public:
                     stitches[vertex] = 1;
                 }
             }
-        }
+        };
+        ForEachPart(FindOr(garment_, kSeams), kSeams, closeSeam);
 
         const Indices& corners = FetchCorners(garment_, stitches.size());
         const Lengths& draped = Fetch(garment_, kDrapedEdgesLengths);

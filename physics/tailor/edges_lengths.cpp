@@ -14,16 +14,18 @@ namespace
 std::vector<float> CollectRatios(const TagTree& garment, int pattern, std::size_t verticesNum)
 {
     std::vector<float> ratios(verticesNum, 1);
-    for (const auto& [_, elastic] : FindOr(garment, kElastics))
+    const auto stretch = [&](const auto& elastic)
     {
-        if (Fetch<int>(elastic, Tag("Path") / "Pattern") != pattern)
-            continue;
-        const auto ratio = Fetch<float>(elastic, "Ratio");
-        const auto& line = Fetch<Indices>(elastic, Tag("Path") / "Indices");
-        CheckIndices(line, verticesNum);
+        constexpr auto kLine = Tag("Path") / "Indices";
+        if (Fetch<int>(elastic.tree, Tag("Path") / "Pattern") != pattern)
+            return;
+        const auto ratio = Fetch<float>(elastic.tree, "Ratio");
+        const auto& line = Fetch<Indices>(elastic.tree, kLine);
+        CheckIndices(line, verticesNum, kLine);
         for (const int vertex : line)
             ratios[vertex] *= ratio;
-    }
+    };
+    ForEachPart(FindOr(garment, kElastics), kElastics, stretch);
     return ratios;
 }
 
@@ -38,11 +40,11 @@ public:
         const auto& points = Fetch(component, kPlanarPositions);
         const auto& mapping = Fetch(component, kFaceMapping);
         const Indices& corners = FetchCorners(component, points.size());
-        CheckLength(mapping.size(), corners.size() / 3);
+        CheckLength(mapping.size(), corners.size() / 3, kFaceMapping);
+        CheckIndices(std::span(mapping).first(corners.size() / 3), sums_.size() / 3, kFaceMapping);
         for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
         {
             const int face = mapping[corner / 3];
-            rt::bits::CheckIndex(static_cast<std::size_t>(face), sums_.size() / 3);
             const int start = corners[corner];
             const int end = corners[NextCorner(corner)];
             sums_[3 * face + corner % 3] +=
@@ -78,12 +80,17 @@ void RepairTriangles(std::span<float> lengths, std::span<const int> corners)
     const std::vector<EdgeCorner> sides = MakeEdgeCorners(corners);
     for (std::size_t first = 0; first < lengths.size(); first += 3)
     {
+        // A triangle that isn't one has nothing to repair, and may have an edge in common with all like it.
+        const Triangle triangle = {corners[first], corners[first + 1], corners[first + 2]};
+        if (triangle.x == triangle.y || triangle.y == triangle.z || triangle.z == triangle.x)
+            continue;
         EdgeRun edges[3];
         float means[3] = {};
         for (int side = 0; side < 3; ++side)
         {
             const auto corner = static_cast<int>(first) + side;
             edges[side] = FindEdge(sides, corners[corner], corners[NextCorner(corner)]);
+            CheckEdge(edges[side]);
             for (const EdgeCorner& each : edges[side])
                 means[side] += lengths[each.corner];
             means[side] /= static_cast<float>(edges[side].size());
@@ -107,12 +114,13 @@ void MakeEdgesLengths(TagTree& garment)
     const Indices& corners = FetchCorners(garment);
     Measurement measurement(corners.size());
     int pattern = 0;
-    for (const auto& [_, component] : Resolve(garment, kComponents))
+    const auto measure = [&](const auto& component)
     {
-        const std::size_t verticesNum = Fetch(component, kPlanarPositions).size();
-        measurement.AddPattern(component, CollectRatios(garment, pattern, verticesNum));
+        const std::size_t verticesNum = Fetch(component.tree, kPlanarPositions).size();
+        measurement.AddPattern(component.tree, CollectRatios(garment, pattern, verticesNum));
         ++pattern;
-    }
+    };
+    ForEachPart(Resolve(garment, kComponents), kComponents, measure);
     Array<float, EdgesLengthsTag> lengths = std::move(measurement).Finish(garment, corners);
     RepairTriangles(lengths, corners);
 

@@ -14,7 +14,10 @@ constexpr auto kFirstPath = Tag("Paths") / Nth(0);
 /// The garment's vertex at a point of one of its components.
 int MapPoint(const TagTree& garment, const TagTree& point)
 {
-    return FetchPathMapping(garment, point).at(Fetch<int>(point, "Index"));
+    const Indices& mapping = FetchPathMapping(garment, point);
+    const int index = Fetch<int>(point, "Index");
+    CheckIndices({&index, 1}, mapping.size(), "Index");
+    return mapping[index];
 }
 
 void MakeButtonSet(TagTree& garment)
@@ -22,8 +25,9 @@ void MakeButtonSet(TagTree& garment)
     if (Find(garment, kButtonSets / kSetVertices))
         return;
     std::vector<int> vertices;
-    for (const auto& [_, button] : FindOr(garment, kButtons))
-        vertices.push_back(MapPoint(garment, Resolve(button, kFirstPoint)));
+    ForEachPart(FindOr(garment, kButtons), kButtons,
+                [&](const auto& button)
+                { vertices.push_back(MapPoint(garment, Resolve(button.tree, kFirstPoint))); });
     Store(garment, kButtonSets / kSetVertices, SortUnique(std::move(vertices)));
 }
 
@@ -31,13 +35,14 @@ void MakeZipperSets(TagTree& garment)
 {
     TagTree& sets = Merge(garment, kZipperSets);
     std::int64_t ordinal = 0;
-    for (const auto& [tag, zipper] : FindOr(garment, kZippers))
+    const auto makeSet = [&](const auto& zipper)
     {
         auto* const present = sets.FindNth(ordinal++);
-        TagTree& set = (present ? *present : sets.Append(tag)).tree;
+        TagTree& set = (present ? *present : sets.Append(zipper.tag)).tree;
         if (!Find(set, kSetVertices))
-            Store(set, kSetVertices, SortUnique(MapPath(garment, Resolve(zipper, kFirstPath))));
-    }
+            Store(set, kSetVertices, SortUnique(MapPath(garment, Resolve(zipper.tree, kFirstPath))));
+    };
+    ForEachPart(FindOr(garment, kZippers), kZippers, makeSet);
 }
 
 void MakeOpenStates(TagTree& set, std::size_t count)
@@ -106,24 +111,27 @@ std::vector<Fastener> FindFasteners(const TagTree& garment)
 
     std::vector<int> firstPoints;
     std::vector<int> secondPoints;
-    for (const auto& [_, button] : FindOr(garment, kButtons))
+    const auto addButton = [&](const auto& button)
     {
-        const TagTree& points = FindOr(button, "Points");
+        const TagTree& points = FindOr(button.tree, "Points");
         const bool hasTwo = points.Size() >= 2;
         firstPoints.push_back(hasTwo ? MapPoint(garment, points.at(0).tree) : -1);
         secondPoints.push_back(hasTwo ? MapPoint(garment, points.at(1).tree) : -1);
-    }
+    };
+    ForEachPart(FindOr(garment, kButtons), kButtons, addButton);
     join(FindOr(garment, kButtonSets), firstPoints, secondPoints);
 
-    for (std::int64_t ordinal = 0; const auto& [_, zipper] : FindOr(garment, kZippers))
+    std::int64_t ordinal = 0;
+    const auto addZipper = [&](const auto& zipper)
     {
         const TagTree& set = FindOr(garment, kZipperSets / Nth(ordinal++));
-        const TagTree& paths = FindOr(zipper, "Paths");
+        const TagTree& paths = FindOr(zipper.tree, "Paths");
         if (paths.Size() >= 2)
             join(set, MapPath(garment, paths.at(0).tree), MapPath(garment, paths.at(1).tree));
         else
             join(set, {}, {});
-    }
+    };
+    ForEachPart(FindOr(garment, kZippers), kZippers, addZipper);
     return fasteners;
 }
 

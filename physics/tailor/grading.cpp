@@ -1,11 +1,7 @@
 #include "physics/tailor/grading.hpp"
 
-#include "physics/tailor/common.hpp"
+#include "physics/tailor/planar_tree.hpp"
 #include "runtime/bits/error/error.hpp"
-
-#include <boost/geometry/algorithms/distance.hpp>
-#include <boost/geometry/geometries/point.hpp>
-#include <boost/geometry/index/rtree.hpp>
 
 namespace orvan::physics
 {
@@ -88,24 +84,33 @@ void Smooth(Points& positions, std::span<const Triangle> triangles, const std::v
 /// Gives each of the other vertices the texture between three on the outline that are around it.
 void StretchTexture(std::span<Vector2> uvs, const Points& positions, const std::vector<bool>& isPlaced)
 {
-    namespace index = boost::geometry::index;
-    using Point = boost::geometry::model::point<float, 2, boost::geometry::cs::cartesian>;
-    using Entry = std::pair<Point, int>;
-    std::vector<Entry> entries;
+    std::vector<int> outline;
+    std::vector<Cuboid2> boxes;
     for (int vertex = 0; vertex < static_cast<int>(positions.size()); ++vertex)
     {
-        const auto& [x, y] = positions[vertex];
-        if (isPlaced[vertex] && std::isfinite(x + y))
-            entries.push_back({{x, y}, vertex});
+        if (!isPlaced[vertex])
+            continue;
+        outline.push_back(vertex);
+        boxes.push_back({positions[vertex], positions[vertex]});
     }
-    const index::rtree<Entry, index::quadratic<16, 4>> outline(entries);
-    const auto findNearest = [&](const Vector2& point, const auto& isCandidate)
+    const PlanarTree tree(boxes);
+
+    // The vertex next to a point among those that are neither behind it nor on the other side.
+    const auto findNearest = [&](const Vector2& point, const Vector2& ahead, const Vector2& aside)
     {
-        const auto isWanted = [&](const Entry& entry)
-        { return isCandidate(positions[entry.second] - point); };
-        const auto found =
-            outline.qbegin(index::satisfies(isWanted) && index::nearest(Point(point.x, point.y), 1));
-        return found == outline.qend() ? -1 : found->second;
+        constexpr float kInfinity = std::numeric_limits<float>::infinity();
+        const auto reach = [&](const Cuboid2& box, const Vector2& direction)
+        {
+            const Vector2 corner = {direction.x > 0 ? box.maximum.x : box.minimum.x,
+                                    direction.y > 0 ? box.maximum.y : box.minimum.y};
+            return Dot(corner - point, direction);
+        };
+        const auto bound = [&](const Cuboid2& box) {
+            return reach(box, ahead) >= 0 && reach(box, aside) >= 0 ? SquaredDistance(box, point) : kInfinity;
+        };
+        const std::optional<int> found =
+            tree.FindLeast(bound, [&](int candidate) { return bound(boxes[candidate]); });
+        return found ? outline[*found] : -1;
     };
 
     for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
@@ -114,15 +119,13 @@ void StretchTexture(std::span<Vector2> uvs, const Points& positions, const std::
             continue;
         const Vector2& point = positions[vertex];
         // One next to the vertex, and one on each side of the way on from there.
-        const int first = findNearest(point, [](const Vector2&) { return true; });
+        const int first = findNearest(point, {}, {});
         if (first < 0)
-            return;
+            continue;
         const Vector2 on = point - positions[first];
         const Vector2 left = {-on.y, on.x};
-        const int second =
-            findNearest(point, [&](const Vector2& way) { return Dot(way, on) >= 0 && Dot(way, left) >= 0; });
-        const int third =
-            findNearest(point, [&](const Vector2& way) { return Dot(way, on) >= 0 && Dot(way, left) <= 0; });
+        const int second = findNearest(point, on, left);
+        const int third = findNearest(point, on, left * -1);
         if (second < 0 || third < 0)
             continue;
         const Vector3 weights = WeightsAt(point, positions[first], positions[second], positions[third]);

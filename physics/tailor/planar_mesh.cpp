@@ -10,48 +10,31 @@ namespace orvan::physics
 namespace
 {
 
-/// The box around all places that count as inside a triangle.
-Cuboid2 BoundsOf(const Vector2& a, const Vector2& b, const Vector2& c)
+/// The boxes around all places that count as inside the triangles.
+std::vector<Cuboid2> BoundsOfEach(std::span<const Vector2> points, std::span<const Triangle> triangles)
 {
-    const auto [minimum, maximum] = sda::BoundsOf<2>(std::array{a, b, c});
-    const Vector2 margin = (maximum - minimum) * 0.002f;
-    return {minimum - margin, maximum + margin};
+    std::vector<Cuboid2> boxes;
+    boxes.reserve(triangles.size());
+    for (const auto& [a, b, c] : triangles)
+    {
+        const auto [minimum, maximum] = sda::BoundsOf<2>(std::array{points[a], points[b], points[c]});
+        const Vector2 margin = (maximum - minimum) * 0.002f;
+        boxes.push_back({minimum - margin, maximum + margin});
+    }
+    return boxes;
 }
 
 } // namespace
 
 PlanarMesh::PlanarMesh(std::span<const Vector2> points, std::span<const Triangle> triangles)
-    : points_(points), triangles_(triangles), bounds_(sda::BoundsOf<2>(points))
+    : points_(points), triangles_(triangles), tree_(BoundsOfEach(points, triangles))
 {
-    std::vector<Cuboid2> boxes;
-    Vector2 sizes = {};
-    float areas = 0;
     for (const auto& [a, b, c] : triangles)
     {
-        boxes.push_back(BoundsOf(points[a], points[b], points[c]));
-        const Vector2 size = boxes.back().maximum - boxes.back().minimum;
-        sizes += size;
-        areas += size.x * size.y;
-    }
-
-    // About as many cells as triangles, and a few cells for a triangle on average, however they are spread.
-    const auto count = static_cast<float>(std::max<std::size_t>(triangles.size(), 1));
-    const Vector2 extent = bounds_.maximum - bounds_.minimum;
-    cellSize_ = std::max({sizes.x / count, sizes.y / count, std::sqrt(areas / count),
-                          extent.x / std::sqrt(count), extent.y / std::sqrt(count)});
-    columnsNum_ = ToCell(extent.x, triangles.size() + 1) + 1;
-    rowsNum_ = ToCell(extent.y, triangles.size() + 1) + 1;
-    cells_.resize(columnsNum_ * rowsNum_);
-    for (std::size_t triangle = 0; triangle < boxes.size(); ++triangle)
-    {
-        const Vector2 low = boxes[triangle].minimum - bounds_.minimum;
-        const Vector2 high = boxes[triangle].maximum - bounds_.minimum;
-        for (std::size_t row = ToCell(low.y, rowsNum_); row <= ToCell(high.y, rowsNum_); ++row)
-        {
-            for (std::size_t column = ToCell(low.x, columnsNum_); column <= ToCell(high.x, columnsNum_);
-                 ++column)
-                cells_[row * columnsNum_ + column].push_back(static_cast<int>(triangle));
-        }
+        const Vector2 ab = points[b] - points[a];
+        const Vector2 bc = points[c] - points[b];
+        const Vector2 ca = points[a] - points[c];
+        largestSize_ = std::max(largestSize_, Dot(ab, ab) + Dot(bc, bc) + Dot(ca, ca));
     }
 }
 
@@ -63,36 +46,33 @@ Vector3 PlanarMesh::WeightsIn(int triangle, const Vector2& point) const
 
 std::optional<PlanarPlace> PlanarMesh::Find(const Vector2& point) const
 {
-    const Vector2 way = point - bounds_.minimum;
-    for (const int triangle : cells_[ToCell(way.y, rowsNum_) * columnsNum_ + ToCell(way.x, columnsNum_)])
-    {
-        const Vector3 weights = WeightsIn(triangle, point);
-        if (AreInside(weights))
-            return PlanarPlace{triangle, weights};
-    }
-    return std::nullopt;
+    constexpr float kInfinity = std::numeric_limits<float>::infinity();
+    const std::optional<int> triangle = tree_.FindLeast(
+        [&](const Cuboid2& box) { return SquaredDistance(box, point) > 0 ? kInfinity : 0; },
+        [&](int candidate) { return AreInside(WeightsIn(candidate, point)) ? 0 : kInfinity; });
+    return triangle ? std::optional(PlanarPlace{*triangle, WeightsIn(*triangle, point)}) : std::nullopt;
 }
 
 std::optional<PlanarPlace> PlanarMesh::FindNearest(const Vector2& point) const
 {
-    std::optional<PlanarPlace> nearest;
-    float leastSquares = 3e12f;
-    for (int triangle = 0; triangle < static_cast<int>(triangles_.size()); ++triangle)
+    constexpr float kMostOutside = 3e12f;
+    // For a point so far from the middle of a triangle, the squares of the weights add up to no less than
+    // three times the squared distance by the sum of the squared sides. The middle is in the box, and no side
+    // is longer than the box allows.
+    const auto bound = [&](const Cuboid2& box)
     {
-        const Vector3 weights = WeightsIn(triangle, point);
-        if (Dot(weights, weights) < leastSquares)
-        {
-            leastSquares = Dot(weights, weights);
-            nearest = {triangle, weights};
-        }
-    }
-    return nearest;
-}
-
-std::size_t PlanarMesh::ToCell(float distance, std::size_t cellsNum) const
-{
-    const float cell = distance / cellSize_;
-    return cell > 0 ? static_cast<std::size_t>(std::min(cell, static_cast<float>(cellsNum - 1))) : 0;
+        const Vector2 diagonal = box.maximum - box.minimum;
+        return SquaredDistance(box, point) * 3 / std::min(largestSize_, 2 * Dot(diagonal, diagonal));
+    };
+    const auto measure = [&](int candidate)
+    {
+        const Vector3 weights = WeightsIn(candidate, point);
+        return Dot(weights, weights);
+    };
+    const std::optional<int> triangle = tree_.FindLeast(bound, measure);
+    return triangle && measure(*triangle) < kMostOutside
+               ? std::optional(PlanarPlace{*triangle, WeightsIn(*triangle, point)})
+               : std::nullopt;
 }
 
 } // namespace orvan::physics

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "physics/tailor/common.hpp"
+#include "physics/tailor/planar_tree.hpp"
 
 namespace orvan::physics
 {
@@ -25,22 +25,15 @@ public:
     /// The first triangle that holds a point, within a thousandth.
     std::optional<PlanarPlace> Find(const Vector2& point) const;
 
-    /// The triangle that a point is least outside of, by its weights. Looks at all of them.
+    /// The triangle that a point is least outside of, by its weights.
     std::optional<PlanarPlace> FindNearest(const Vector2& point) const;
 
 private:
-    /// The cell at a distance from the first one, or else the one next to it.
-    std::size_t ToCell(float distance, std::size_t cellsNum) const;
-
     const std::span<const Vector2> points_;
     const std::span<const Triangle> triangles_;
-
-    // A grid of square cells, each with the triangles that reach into it, in ascending order.
-    Cuboid2 bounds_;
-    float cellSize_;
-    std::size_t columnsNum_;
-    std::size_t rowsNum_;
-    std::vector<std::vector<int>> cells_;
+    const PlanarTree tree_;
+    /// The sum of the largest triangle's squared sides.
+    float largestSize_ = 0;
 };
 
 } // namespace orvan::physics

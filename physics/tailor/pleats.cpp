@@ -27,6 +27,7 @@ public:
     /// The sides on an edge; one that runs from its first vertex to the second comes first.
     std::vector<int> FindSides(int first, int second) const
     {
+        CheckIndices(std::array{first, second}, mapping_.size(), "Indices");
         std::vector<int> found;
         for (const EdgeCorner& side : FindEdge(sides_, first, second))
             found.push_back(side.corner);
@@ -39,7 +40,12 @@ public:
 
     int ApexOf(int side) const { return mapping_[corners_[physics::ApexOf(side)]]; }
 
-    int FaceOf(int side) const { return Fetch(component_, kFaceMapping).at(side / 3); }
+    int FaceOf(int side) const
+    {
+        const auto& mapping = Fetch(component_, kFaceMapping);
+        CheckLength(mapping.size(), side / 3 + 1, kFaceMapping);
+        return mapping[side / 3];
+    }
 
 private:
     const TagTree& component_;
@@ -87,8 +93,8 @@ public:
     {
         const TagTree& components = Resolve(garment, kComponents);
         patterns_.reserve(components.Size());
-        for (const auto& [_, component] : components)
-            patterns_.emplace_back(component);
+        ForEachPart(components, kComponents,
+                    [&](const auto& component) { patterns_.emplace_back(component.tree); });
     }
 
     TagTree MakePleatSet(const TagTree& pleat) const
@@ -155,8 +161,9 @@ public:
         std::vector<Edge> connections;
         const auto connect = [&](EdgeRun sides)
         {
-            if (sides.size() < 3)
+            if (sides.size() < 3 || sides[0].edge.x == sides[0].edge.y)
                 return;
+            CheckEdge(sides);
             for (std::size_t second = 1; second < sides.size(); ++second)
             {
                 for (std::size_t first = 0; first < second; ++first)
@@ -191,7 +198,8 @@ private:
         {
             const Pattern& pattern = PatternOf(path);
             const auto& line = Fetch<Indices>(path, "Indices");
-            const std::vector<int> sides = pattern.FindSides(line.at(segment), line.at(segment + 1));
+            CheckLength(line.size(), segment + 2, "Indices");
+            const std::vector<int> sides = pattern.FindSides(line[segment], line[segment + 1]);
             if (sides.size() != 1 && sides.size() != 2)
                 continue;
             apexes.push_back(pattern.ApexOf(sides[0]));
@@ -222,13 +230,14 @@ void MakePleatsAndConnections(TagTree& garment)
         Store(garment, kConnections, connections);
     }
 
-    for (const auto& [tag, seam] : FindOr(garment, kSeams))
+    const auto addSeam = [&](const auto& seam)
     {
-        if (std::optional<TagTree> set = folding.MakeSeamPleatSet(seam))
-            sets.Append(tag, std::move(*set));
-    }
-    for (const auto& [tag, pleat] : FindOr(garment, kPleats))
-        sets.Append(tag, folding.MakePleatSet(pleat));
+        if (std::optional<TagTree> set = folding.MakeSeamPleatSet(seam.tree))
+            sets.Append(seam.tag, std::move(*set));
+    };
+    ForEachPart(FindOr(garment, kSeams), kSeams, addSeam);
+    ForEachPart(FindOr(garment, kPleats), kPleats,
+                [&](const auto& pleat) { sets.Append(pleat.tag, folding.MakePleatSet(pleat.tree)); });
 }
 
 std::vector<int> GetPhysicsRegionsVertices(const TagTree& garment, const const_string& kind)

@@ -32,20 +32,30 @@ void CompleteComponent(TagTree& component, const TagTree& garment)
 
 void TailorGarment(TagTree& garment)
 {
-    for (auto& [_, component] : Resolve(garment, kComponents))
-        CompleteComponent(component, garment);
-    FetchTopologyDigest(garment, false);
-    MakeEdgesLengths(garment);
-    MakeBoundaryTopology(garment);
-    MakePleatsAndConnections(garment);
+    TagTree before = garment;
+    try
+    {
+        ForEachPart(Resolve(garment, kComponents), kComponents,
+                    [&](auto& component) { CompleteComponent(component.tree, garment); });
+        FetchTopologyDigest(garment, false);
+        MakeEdgesLengths(garment);
+        MakeBoundaryTopology(garment);
+        MakePleatsAndConnections(garment);
+    }
+    catch (...)
+    {
+        garment = std::move(before);
+        throw;
+    }
 }
 
 void MakeWeldedIndices(TagTree& mesh)
 {
     const auto& mapping = Fetch(mesh, kWeldingMapping);
     Indices welded = Fetch(mesh, kIndices);
+    CheckIndices(welded, mapping.size(), kIndices);
     for (int& corner : welded)
-        corner = mapping.at(corner);
+        corner = mapping[corner];
     MergeAssign(mesh, kWeldedIndices, std::move(welded));
 }
 

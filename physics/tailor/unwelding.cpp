@@ -122,10 +122,22 @@ private:
 void MovePath(TagTree& document, const const_string& source, const const_string& target)
 {
     TagTree* const moved = Find(document, Query(source));
-    if (!moved)
+    const TagTree* const present = Find(document, Query(target));
+    if (!moved || moved == present)
         return;
-    if (!Find(document, Query(target)))
+    if (!present)
         Merge(document, Query(target), std::move(*moved));
+    else
+    {
+        // What is below the source isn't there without it.
+        TagTree dropped = std::move(*moved);
+        if (!Find(document, Query(target)))
+        {
+            *moved = std::move(dropped);
+            ORVAN_RAISE(rt::bits::ttree::NavigationError, "fail to merge path",
+                        rt::bits::ttree::QueryInfo(const_string::Copy(target)));
+        }
+    }
     Erase(document, Query(source));
 }
 
@@ -149,7 +161,7 @@ void UnweldComponents(TagTree& component)
         for (auto& [_, cut] : *cuts)
         {
             const auto& indices = Fetch<Indices>(cut, "Indices");
-            CheckIndices(indices, points.size());
+            CheckIndices(indices, points.size(), kUnweldings);
             const std::span<const int> split = GetSplitVertices(indices);
             if (split.empty())
                 continue;

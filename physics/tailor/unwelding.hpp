@@ -8,7 +8,8 @@ namespace orvan::physics
 {
 
 /// Moves a node with all below it from one query to another. Nothing happens without a source; one whose
-/// target is there already is dropped. The target must not lie below the source.
+/// target is there already is dropped. Raises NavigationError "fail to merge path", and moves nothing, for a
+/// target below the source.
 void MovePath(TagTree& document, const const_string& source, const const_string& target);
 
 /// The vertices of a cut that become two. An open cut, which doesn't end where it begins, holds on to its

@@ -80,7 +80,7 @@ TEST(Arrangement, LeavesWhatHasNoPlace)
     AddComponent(garment, MakePattern(1, 1));
     EXPECT_EQ(FailureOf<NavigationError>(
                   [&] { ArrangePatterns(arranged.sketch, garment, arranged.sketch, arranged.garment); }),
-              "path resolution failed: Components.*[1]");
+              "path resolution failed: Components.*[1]: Components.*[1]");
 }
 
 } // namespace

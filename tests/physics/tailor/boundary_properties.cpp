@@ -58,7 +58,7 @@ TEST(BoundaryProperties, AddWhatVerticesOnCutsHave)
     SetProperties(component, "Thickness=1, Bias='0.03'");
     MergeAssign(component, kOutlineUnweldings, {2, 0, 1});
     EXPECT_EQ(FailureOf<NavigationError>([&] { ApplyBoundaryProperties(garment, 0.01f); }),
-              "path resolution failed: Topology.Boundary.Biases");
+              "path resolution failed: Components.*[0]: Topology.Boundary.Biases");
     MergeAssign(component, kOutlineBiases, {0.025f, -0.01f});
     ApplyBoundaryProperties(garment, 0.01f);
     EXPECT_THAT(UnweldedBiases(component), ElementsAre(2, 3, 5, 3));

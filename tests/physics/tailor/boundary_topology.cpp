@@ -59,7 +59,7 @@ TEST(BoundaryTopology, JoinsTheSidesThatNoSeamWelds)
     EXPECT_THAT(Fetch(second, kOutlineWeldings), ElementsAre(2, 0));
 
     EXPECT_EQ(FailureOf<NavigationError>([&] { MakeBoundaryTopology(garment); }),
-              "fail to merge path: Topology.Boundary");
+              "fail to merge path: Components.*[0]: Topology.Boundary");
 }
 
 TEST(BoundaryTopology, ClosesEveryRingOnItself)
@@ -104,7 +104,7 @@ TEST(BoundaryTopology, GoesAroundCuts)
     cuts.Append("", MakePolyline({5, 6, 7}));
     Erase(component, kOutline);
     EXPECT_EQ(FailureOf<NavigationError>([&] { MakeBoundaryTopology(garment); }),
-              "path resolution failed: Paths.*[0].Indices");
+              "path resolution failed: Components.*[0]: Paths.*[0].Indices");
 }
 
 } // namespace

@@ -58,10 +58,11 @@ TEST(Fasteners, RefuseWhatIsNoFastener)
 {
     const std::tuple<const char*, const char*, const char*> cases[] = {
         {"Buttons", "x{Points{x{Pattern=0, Index=0}}, Fastened='0.5'}", "payload coercion failed"},
-        {"Buttons", "x{Points{x{Pattern=0, Index=9}}, Fastened=true}", "index is out of range"},
-        {"Buttons", "x{Points, Fastened=true}", "path resolution failed: Points.*[0]"},
+        {"Buttons", "x{Points{x{Pattern=0, Index=9}}, Fastened=true}",
+         "index is out of range: Details.Buttons.*[0]: Index"},
+        {"Buttons", "x{Points, Fastened=true}", "path resolution failed: Details.Buttons.*[0]: Points.*[0]"},
         {"Buttons", "x{Points{x{Pattern=1, Index=0}}}",
-         "path resolution failed: Components.*[1].Streams.Vertices.Mapping"},
+         "path resolution failed: Details.Buttons.*[0]: Components.*[1].Streams.Vertices.Mapping"},
         {"Zippers", "x{Paths{x{Pattern=0, Indices}}, Fastened=true}", "coercion failed"},
     };
     for (const auto& [kind, fastener, failure] : cases)

@@ -96,8 +96,8 @@ TEST(Pleats, TieTogetherWhatMeetsAtOneEdge)
 TEST(Pleats, RefuseWhatIsNotThere)
 {
     const std::pair<TagTree, const char*> cases[] = {
-        {MakePath(1, {0, 1}), "path resolution failed: Components.*[1]"},
-        {MakePolyline({0, 1}), "path resolution failed: Pattern"},
+        {MakePath(1, {0, 1}), "path resolution failed: Details.Pleats.*[0]: Components.*[1]"},
+        {MakePolyline({0, 1}), "path resolution failed: Details.Pleats.*[0]: Pattern"},
     };
     for (const auto& [path, failure] : cases)
     {

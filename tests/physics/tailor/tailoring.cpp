@@ -2,6 +2,8 @@
 
 #include "tests/physics/tailor/garment.hpp"
 
+#include <utility>
+
 namespace orvan::physics
 {
 
@@ -38,7 +40,58 @@ TEST(Tailoring, BuildsAGarmentOnce)
         EXPECT_NE(Find(garment, Dotted(path)), nullptr) << path;
 
     EXPECT_EQ(FailureOf<NavigationError>([&] { TailorGarment(garment); }),
-              "fail to merge path: Streams.Vertices.Positions");
+              "fail to merge path: Components.*[0]: Streams.Vertices.Positions");
+}
+
+TEST(Tailoring, AMistakeIsNamedAndCanBeCorrected)
+{
+    TagTree good;
+    AddComponent(good, MakePattern(1, 1));
+    AddComponent(good, MakePattern(2, 1), {{0, 1}, {3, 3}});
+    const auto addPath = [&](const rt::bits::ttree::Path& details, const char* item)
+    {
+        TagTree path = MakePolyline({0, 3});
+        MergeAssign(path, "Pattern", 1);
+        Merge(good, details).Append("", Tree(item)).tree.Append("Path", std::move(path));
+    };
+    addPath(kPleats, "Precedence=0");
+    addPath(kElastics, "Ratio=2");
+    Merge(Resolve(good, kComponents / Nth(0)), kUnweldings).Append("", MakePolyline({0, 3}));
+
+    const std::tuple<const char*, int, const char*> cases[] = {
+        {"Components.*[1].Streams.Vertices.Mapping", 5, "Components.*[1]: Streams.Vertices.Mapping"},
+        {"Components.*[1].Topology.Faces.Indices", 11, "Components.*[1]: Topology.Faces.Indices"},
+        {"Components.*[1].Topology.Faces.Mapping", 3, "Components.*[1]: Topology.Faces.Mapping"},
+        {"Components.*[0].Details.Unweldings.*[0].Indices", 1, "Components.*[0]: Details.Unweldings"},
+        {"Details.Pleats.*[0].Path.Indices", 1, "Details.Pleats.*[0]: Indices"},
+        {"Details.Elastics.*[0].Path.Indices", 0, "Details.Elastics.*[0]: Path.Indices"},
+    };
+    for (const auto& [path, place, where] : cases)
+    {
+        TagTree garment = good;
+        int& index = Fetch<Array<int>>(garment, Query(path))[place];
+        const int right = std::exchange(index, 999);
+        const TagTree before = garment;
+        EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { TailorGarment(garment); }),
+                  "index is out of range: " + std::string(where));
+        EXPECT_EQ(garment, before);
+        Fetch<Array<int>>(garment, Query(path))[place] = right;
+        EXPECT_NO_THROW(TailorGarment(garment)) << path;
+    }
+}
+
+TEST(Tailoring, ManyTrianglesAtOneEdgeTakeNoRoom)
+{
+    // All corners of thousands of triangles in one vertex, then all triangles in one place.
+    for (const Triangle& triangle : {Triangle{0, 0, 0}, Triangle{0, 1, 2}})
+    {
+        TagTree pattern = MakePattern(100, 100);
+        std::ranges::fill(Fetch(pattern, kTriangles), triangle);
+        TagTree garment;
+        AddComponent(garment, pattern);
+        EXPECT_EQ(FailureOf<rt::diag::ValueError>([&] { TailorGarment(garment); }),
+                  triangle.y == 0 ? "" : "edge has too many triangles: 0 to 1: Topology.Faces.Indices");
+    }
 }
 
 TEST(Tailoring, LeadsTrianglesThroughTheWeldingMapping)

@@ -24,10 +24,16 @@ TEST(Unwelding, MovesASubtreeUnlessItsTargetIsThere)
         EXPECT_EQ(document, Tree(after));
     }
 
-    TagTree document = Tree("a{b=1}, e, e");
+    // To a place that is ambiguous, into itself, and to where it is.
+    TagTree document = Tree("a{b=1{c}}, e, e");
     const TagTree before = document;
-    EXPECT_EQ(FailureOf<NavigationError>([&] { MovePath(document, "a.b", "e.d"); }),
-              "fail to merge path: e.d");
+    for (const const_string& target : {const_string("e.d"), const_string("a.b.d"), const_string("a.b.c")})
+    {
+        EXPECT_EQ(FailureOf<NavigationError>([&] { MovePath(document, "a.b", target); }),
+                  "fail to merge path: " + std::string(target));
+        EXPECT_EQ(document, before);
+    }
+    MovePath(document, "a.b", "*[0].b");
     EXPECT_EQ(document, before);
 }
 
