@@ -209,19 +209,27 @@ Image Convert(const Image& image, PixelFormat format)
         MakeImage(format, static_cast<std::uint64_t>(image.width), static_cast<std::uint64_t>(image.height));
     const Layout &from = GetLayout(image.format), &to = GetLayout(format);
     const bool wasLinear = IsLinear(from.channel), isLinear = IsLinear(to.channel);
+    const auto getLight = [&](const std::uint8_t* pixel, int place)
+    {
+        const float value = GetChannel(pixel, from.channel, place);
+        return wasLinear == isLinear ? value : isLinear ? ToLinear(value) : FromLinear(value);
+    };
+    std::array<float, 256> bytes{}; // as a picture has many more
+    for (std::size_t i = 0; i < bytes.size() && from.channel == Channel::Byte; ++i)
+    {
+        const auto byte = static_cast<std::uint8_t>(i);
+        bytes[i] = getLight(&byte, 0);
+    }
+
     const int sourceStep = GetPixelSize(image.format), targetStep = GetPixelSize(format);
     const std::uint8_t* source = image.pixels.begin();
     for (std::uint8_t* target = converted.pixels.begin(); target != converted.pixels.end();
          target += targetStep, source += sourceStep)
     {
         for (std::size_t i = 0; i < 3; ++i)
-        {
-            const float value = GetChannel(source, from.channel, from.places[i]);
             PutChannel(target, to.channel, to.places[i],
-                       wasLinear == isLinear ? value
-                       : isLinear            ? ToLinear(value)
-                                             : FromLinear(value));
-        }
+                       from.channel == Channel::Byte ? bytes[source[from.places[i]]]
+                                                     : getLight(source, from.places[i]));
         if (to.places[3] > 0)
             PutChannel(target, to.channel, to.places[3],
                        from.places[3] > 0 ? GetChannel(source, from.channel, from.places[3]) : 1);
