@@ -88,12 +88,12 @@ public:
         return frame;
     }
 
-    Image ReadPixels() const
+    Image ReadPixels(Budget& budget) const
     {
         const auto width = static_cast<std::uint64_t>(width_), height = static_cast<std::uint64_t>(height_);
         CheckSize(width, height, 4);
         if (compression_ == Compression::Runs8 || compression_ == Compression::Runs4)
-            return ReadRuns();
+            return ReadRuns(budget);
         const bool isKnown = compression_ == Compression::None || compression_ == Compression::Masks ||
                              compression_ == Compression::MasksWithAlpha;
         if (!isKnown || (bits_ != 1 && bits_ != 4 && bits_ != 8 && bits_ != 16 && bits_ != 24 && bits_ != 32))
@@ -103,11 +103,13 @@ public:
         if (pixelOffset_ + rowSize * height > reader_.bytes.size())
             RaiseUnreadablePixels("unexpected end of file");
 
-        Image image = MakeImage(PixelFormat::Bgra8, width, height);
+        Image image = MakeImage(budget, PixelFormat::Bgra8, width, height);
         bool hasAlpha = masks_[3] != 0;
         if (isIcon_ && hasAlpha)
             hasAlpha = HasVisiblePixel(rowSize); // older programs left the fourth byte empty
         const std::uint64_t maskOffset = pixelOffset_ + rowSize * height;
+        if (!hasAlpha && maskOffset + maskRowSize * height > reader_.bytes.size())
+            RaiseUnreadablePixels("unexpected end of file");
         for (std::uint64_t y = 0; y < height; ++y)
         {
             const std::uint64_t storedRow = isUpsideDown_ ? height - 1 - y : y;
@@ -164,13 +166,13 @@ private:
     }
 
     /// Runs of one colour, or of two in turn for 4 bits. What they leave out stays transparent.
-    Image ReadRuns() const
+    Image ReadRuns(Budget& budget) const
     {
         const auto width = static_cast<std::uint64_t>(width_), height = static_cast<std::uint64_t>(height_);
         const bool isHalved = compression_ == Compression::Runs4;
         if (bits_ != (isHalved ? 4u : 8u))
             RaiseUnreadablePixels("unknown kind of bitmap");
-        Image image = MakeImage(PixelFormat::Bgra8, width, height);
+        Image image = MakeImage(budget, PixelFormat::Bgra8, width, height);
         std::uint64_t x = 0, y = 0, offset = pixelOffset_;
         const auto put = [&](std::uint32_t index)
         {
@@ -181,8 +183,10 @@ private:
         const auto putPart = [&](std::uint32_t byte, std::uint32_t i) {
             put(!isHalved ? byte : i % 2 == 0 ? byte >> 4 : byte & 15);
         };
-        while (y < height && offset < reader_.bytes.size())
+        while (y + (x < width ? 0 : 1) < height) // the last row needs no end
         {
+            if (offset + 2 > reader_.bytes.size())
+                RaiseUnreadablePixels("unexpected end of file");
             const std::uint32_t count = reader_.Get8(offset), value = reader_.Get8(offset + 1);
             offset += 2;
             if (count > 0)
@@ -205,9 +209,11 @@ private:
             }
             else
             {
+                const std::uint32_t size = isHalved ? (value + 1) / 2 : value;
+                if (offset + size > reader_.bytes.size())
+                    RaiseUnreadablePixels("unexpected end of file");
                 for (std::uint32_t i = 0; i < value; ++i)
                     putPart(reader_.Get8(offset + (isHalved ? i / 2 : i)), i);
-                const std::uint32_t size = isHalved ? (value + 1) / 2 : value;
                 offset += size + size % 2;
             }
         }
@@ -229,45 +235,43 @@ private:
     std::uint64_t pixelOffset_ = 0;
 };
 
-bool ReadBitmap(std::string_view bytes, std::uint64_t pixelOffset, bool isIcon, bool withPixels,
-                const FrameHandler& handle)
+bool ReadBitmap(std::string_view bytes, std::uint64_t pixelOffset, bool isIcon, Budget& budget,
+                const Receiver& receiver)
 {
     const Bitmap bitmap(bytes, pixelOffset, isIcon);
     if (!bitmap.IsValid())
         return false;
     Frame frame = bitmap.GetFrame();
-    if (withPixels)
-        frame.image = bitmap.ReadPixels();
-    handle(std::move(frame));
+    if (receiver.wantsPixels)
+        frame.image = bitmap.ReadPixels(budget);
+    receiver.take(std::move(frame));
     return true;
 }
 
 } // namespace
 
-bool ReadBmp(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadBmp(std::string_view file, Budget& budget, const Receiver& receiver)
 {
     constexpr std::uint64_t kFileHeaderSize = 14;
     const std::uint64_t pixelOffset = ByteReader{file}.Get32(10);
     if (file.size() <= kFileHeaderSize || pixelOffset <= kFileHeaderSize)
         return false;
-    return ReadBitmap(file.substr(kFileHeaderSize), pixelOffset - kFileHeaderSize, false, withPixels, handle);
+    return ReadBitmap(file.substr(kFileHeaderSize), pixelOffset - kFileHeaderSize, false, budget, receiver);
 }
 
-bool ReadIco(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadIco(std::string_view file, Budget& budget, const Receiver& receiver)
 {
     const ByteReader reader{file};
     const std::uint32_t count = reader.Get16(4);
-    const auto handlePicture = [&](Frame&& frame)
-    {
-        frame.metadata.reset(); // an icon has none, whatever it consists of
-        handle(std::move(frame));
-    };
+    const Receiver pictureReceiver{receiver.take, receiver.wantsPixels}; // an icon has no metadata
     for (std::uint32_t i = 0; i < count; ++i)
     {
         const std::uint64_t entry = 6 + std::uint64_t{i} * 16;
         const std::string_view picture = reader.GetBytes(reader.Get32(entry + 12), reader.Get32(entry + 8));
-        const bool isRead = picture.starts_with("\x89PNG") ? ReadPng(picture, withPixels, handlePicture)
-                                                           : ReadBitmap(picture, 0, true, withPixels, handle);
+        budget.TakePart(picture.size());
+        const bool isRead = picture.starts_with("\x89PNG")
+                                ? ReadPng(picture, budget, pictureReceiver)
+                                : ReadBitmap(picture, 0, true, budget, pictureReceiver);
         if (!isRead && i == 0)
             return false;
         if (!isRead)

@@ -3,6 +3,7 @@
 #include "codec/palette.hpp"
 
 #include <algorithm>
+#include <charconv>
 #include <cstring>
 #include <gif_lib.h>
 #include <memory>
@@ -39,10 +40,10 @@ void Check(int status, const GifFileType& gif)
 }
 
 /// What is drawn over a picture pixel by pixel is drawn here on nothing.
-Image ReadPixels(GifFileType& gif, int transparentIndex)
+Image ReadPixels(GifFileType& gif, int transparentIndex, Budget& budget)
 {
     const GifImageDesc& place = gif.Image;
-    Image image = MakeImage(PixelFormat::Bgra8, static_cast<std::uint64_t>(place.Width),
+    Image image = MakeImage(budget, PixelFormat::Bgra8, static_cast<std::uint64_t>(place.Width),
                             static_cast<std::uint64_t>(place.Height));
     const ColorMapObject* const colors = place.ColorMap ? place.ColorMap : gif.SColorMap;
     std::vector<GifPixelType> row(static_cast<std::size_t>(place.Width));
@@ -95,7 +96,28 @@ void CheckWritten(int status, const GifFileType& gif)
     }
 }
 
-void WriteFrame(GifFileType& gif, const Image& image)
+/// Makes programs show the frames in a loop without end.
+void WriteLoop(GifFileType& gif)
+{
+    constexpr std::string_view kName = "NETSCAPE2.0", kForever("\1\0\0", 3);
+    CheckWritten(EGifPutExtensionLeader(&gif, APPLICATION_EXT_FUNC_CODE), gif);
+    for (const std::string_view block : {kName, kForever})
+        CheckWritten(EGifPutExtensionBlock(&gif, static_cast<int>(block.size()), block.data()), gif);
+    CheckWritten(EGifPutExtensionTrailer(&gif), gif);
+}
+
+/// How long each frame is shown, in hundredths of a second.
+std::uint16_t GetDelay(const MetadataItem& item)
+{
+    std::uint16_t delay = 0;
+    const char* const end = item.text.data() + item.text.size();
+    const auto [rest, error] = std::from_chars(item.text.data(), end, delay);
+    if (item.query != "/grctlext/Delay" || error != std::errc() || rest != end)
+        RaiseUnknownItem(item);
+    return delay;
+}
+
+void WriteFrame(GifFileType& gif, const Image& image, int delay)
 {
     IndexedImage indexed = MakeIndexed(image);
     constexpr int kColorCount = 256;
@@ -108,7 +130,7 @@ void WriteFrame(GifFileType& gif, const Image& image)
                            });
 
     // Each frame is a whole picture, so none may show through the next one.
-    GraphicsControlBlock control{DISPOSE_BACKGROUND, false, 0, NO_TRANSPARENT_COLOR};
+    GraphicsControlBlock control{DISPOSE_BACKGROUND, false, delay, NO_TRANSPARENT_COLOR};
     if (indexed.transparentIndex)
         control.TransparentColor = *indexed.transparentIndex;
     GifByteType extension[4];
@@ -121,7 +143,7 @@ void WriteFrame(GifFileType& gif, const Image& image)
 
 } // namespace
 
-bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadGif(std::string_view file, Budget& budget, const Receiver& receiver)
 {
     const auto read = [](GifFileType* gif, GifByteType* target, int size)
     {
@@ -139,7 +161,10 @@ bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
         GifRecordType record;
         const int status = DGifGetRecordType(gif.get(), &record);
         if (status != GIF_OK && gif->ImageCount > 0)
-            return true; // many files lack the end mark
+        {
+            receiver.warn("the file lacks its end"); // as many do, whose pictures are all there
+            return true;
+        }
         Check(status, *gif);
         if (record == TERMINATE_RECORD_TYPE)
             return true;
@@ -160,20 +185,21 @@ bool ReadGif(std::string_view file, bool withPixels, const FrameHandler& handle)
         Frame frame;
         frame.width = gif->Image.Width;
         frame.height = gif->Image.Height;
-        frame.metadata.emplace();
-        if (withPixels)
-            frame.image = ReadPixels(*gif, transparentIndex);
+        if (receiver.wantsMetadata)
+            frame.metadata.emplace();
+        if (receiver.wantsPixels)
+            frame.image = ReadPixels(*gif, transparentIndex, budget);
         else
             SkipPixels(*gif);
         transparentIndex = NO_TRANSPARENT_COLOR;
-        handle(std::move(frame));
+        receiver.take(std::move(frame));
     }
 }
 
 std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
 {
-    if (!item.query.empty())
-        RaiseUnknownItem(item);
+    const bool isAnimation = !item.query.empty();
+    const int delay = isAnimation ? GetDelay(item) : 0;
     std::string file;
     const auto write = [](GifFileType* gif, const GifByteType* bytes, int size)
     {
@@ -188,8 +214,10 @@ std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
     const std::int32_t width = std::ranges::max(frames, {}, &Image::width).width;
     const std::int32_t height = std::ranges::max(frames, {}, &Image::height).height;
     CheckWritten(EGifPutScreenDesc(gif.get(), width, height, kColorBits, 0, nullptr), *gif);
+    if (isAnimation)
+        WriteLoop(*gif);
     for (const Image& frame : frames)
-        WriteFrame(*gif, frame);
+        WriteFrame(*gif, frame, delay);
     int error = 0;
     if (EGifCloseFile(gif.release(), &error) != GIF_OK)
         RaiseUnwritable("system call failed", "the file could not be finished");

@@ -1,5 +1,6 @@
 #include "codec/formats.hpp"
 
+#include <algorithm>
 #include <csetjmp>
 #include <cstdio>
 #include <cstdlib>
@@ -15,7 +16,7 @@ constexpr int kMetadataMarker = JPEG_APP0 + 1;
 // What begins such a marker.
 constexpr std::string_view kTags("Exif\0\0", 6), kProperties("http://ns.adobe.com/xap/1.0/\0", 29);
 
-/// Where the library goes when a call fails, and what it says.
+/// Where the library goes when a call fails, and what it last said.
 struct JpegErrors : jpeg_error_mgr
 {
     std::jmp_buf jump;
@@ -30,7 +31,8 @@ struct JpegErrors : jpeg_error_mgr
             self->format_message(jpeg, self->text);
             std::longjmp(self->jump, 1);
         };
-        output_message = [](j_common_ptr) {};
+        output_message = [](j_common_ptr jpeg)
+        { jpeg->err->format_message(jpeg, static_cast<JpegErrors*>(jpeg->err)->text); };
     }
 };
 
@@ -42,7 +44,7 @@ public:
     JpegDecoder()
     {
         jpeg_.err = &errors_;
-        progress_.progress_monitor = &LimitScans;
+        scans_.progress_monitor = &ScanLimit::Check;
     }
 
     JpegDecoder(const JpegDecoder&) = delete;
@@ -54,7 +56,7 @@ public:
         if (setjmp(errors_.jump))
             return false;
         jpeg_create_decompress(&jpeg_);
-        jpeg_.progress = &progress_;
+        jpeg_.progress = &scans_;
         jpeg_mem_src(&jpeg_, reinterpret_cast<const unsigned char*>(file.data()), file.size());
         jpeg_save_markers(&jpeg_, kMetadataMarker, 0xffff);
         return jpeg_read_header(&jpeg_, TRUE) == JPEG_HEADER_OK;
@@ -72,16 +74,24 @@ public:
             frame.horizontalResolution = jpeg_.X_density * unit;
             frame.verticalResolution = jpeg_.Y_density * unit;
         }
-        Metadata& metadata = frame.metadata.emplace();
+        return frame;
+    }
+
+    Metadata GetMetadata(Budget& budget) const
+    {
+        Metadata metadata;
         for (const jpeg_marker_struct* marker = jpeg_.marker_list; marker; marker = marker->next)
         {
             const std::string_view data(reinterpret_cast<const char*>(marker->data), marker->data_length);
             if (data.starts_with(kTags))
-                ReadTiffTags(metadata, "/app1/ifd/", data.substr(kTags.size()));
+            {
+                const std::string_view tiff = data.substr(kTags.size());
+                ReadTiffTags(metadata, "/app1/ifd/", tiff, TiffDirectory::FindFirst(tiff), budget);
+            }
             else if (data.starts_with(kProperties))
                 ReadProperties(metadata, "/xmp/", data.substr(kProperties.size()));
         }
-        return frame;
+        return metadata;
     }
 
     PixelFormat GetFormat() const
@@ -89,10 +99,12 @@ public:
         return jpeg_.jpeg_color_space == JCS_GRAYSCALE ? PixelFormat::Gray8 : PixelFormat::Bgra8;
     }
 
-    bool ReadPixels(std::uint8_t* pixels, std::size_t rowSize)
+    /// Each scan goes over the whole image, and a small file can have very many.
+    bool ReadPixels(std::uint8_t* pixels, std::size_t rowSize, int maxScans)
     {
         if (setjmp(errors_.jump))
             return false;
+        scans_.greatest = maxScans;
         const bool isForPrint = jpeg_.num_components == 4;
         jpeg_.out_color_space = isForPrint                                ? JCS_CMYK
                                 : jpeg_.jpeg_color_space == JCS_GRAYSCALE ? JCS_GRAYSCALE
@@ -109,6 +121,15 @@ public:
     }
 
     const char* GetError() const { return errors_.text; }
+
+    /// Goes to the end of the file. False if it isn't there, or if the library had to guess pixels.
+    bool IsWhole()
+    {
+        if (setjmp(errors_.jump))
+            return false;
+        jpeg_finish_decompress(&jpeg_);
+        return errors_.num_warnings == 0;
+    }
 
 private:
     /// Adobe's programs store how much light an ink lets through, not how much of it there is.
@@ -128,21 +149,24 @@ private:
         }
     }
 
-    /// Each scan goes over the whole image, and a small file can have very many.
-    static void LimitScans(j_common_ptr jpeg)
+    struct ScanLimit : jpeg_progress_mgr
     {
-        constexpr int kMaxScans = 200;
-        if (jpeg->is_decompressor && reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > kMaxScans)
+        int greatest = 0;
+
+        static void Check(j_common_ptr jpeg)
         {
+            const auto* const self = static_cast<const ScanLimit*>(jpeg->progress);
+            if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number <= self->greatest)
+                return;
             auto* const errors = static_cast<JpegErrors*>(jpeg->err);
             std::snprintf(errors->text, sizeof errors->text, "too many scans");
             std::longjmp(errors->jump, 1);
         }
-    }
+    };
 
     jpeg_decompress_struct jpeg_{};
     JpegErrors errors_;
-    jpeg_progress_mgr progress_{};
+    ScanLimit scans_{};
 };
 
 /// Like the decoder.
@@ -209,7 +233,7 @@ std::string MakeMarker(const MetadataItem& item)
         return marker;
     if (const auto property = item.Inside("/xmp/"))
         marker = std::string(kProperties) + WriteProperty(*property);
-    else if (const auto tag = item.Inside("/app1/ifd/{ushort=", "}"))
+    else if (const auto tag = item.Inside("/app1/ifd/"))
         marker = std::string(kTags) + WriteTiffTag(*tag);
     else
         RaiseUnknownItem(item);
@@ -221,21 +245,30 @@ std::string MakeMarker(const MetadataItem& item)
 
 } // namespace
 
-bool ReadJpeg(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadJpeg(std::string_view file, Budget& budget, const Receiver& receiver)
 {
     JpegDecoder decoder;
     if (!decoder.ReadHeader(file))
         return false;
     Frame frame = decoder.GetFrame();
-    if (withPixels)
+    if (receiver.wantsMetadata)
+        frame.metadata = decoder.GetMetadata(budget);
+    if (receiver.wantsPixels)
     {
-        frame.image = MakeImage(decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
+        // About as many as one image of the greatest size may have.
+        const std::uint64_t maxScans = 8 * budget.GetMemory() /
+                                       (std::uint64_t{4} * static_cast<std::uint64_t>(frame.width) *
+                                        static_cast<std::uint64_t>(frame.height));
+        frame.image = MakeImage(budget, decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
                                 static_cast<std::uint64_t>(frame.height));
         Array<std::uint8_t>& pixels = frame.image.pixels;
-        if (!decoder.ReadPixels(pixels.data(), pixels.size() / static_cast<std::size_t>(frame.height)))
+        if (!decoder.ReadPixels(pixels.data(), pixels.size() / static_cast<std::size_t>(frame.height),
+                                static_cast<int>(std::min<std::uint64_t>(maxScans, 1000))))
             RaiseUnreadablePixels(decoder.GetError());
+        if (!decoder.IsWhole())
+            receiver.warn(decoder.GetError());
     }
-    handle(std::move(frame));
+    receiver.take(std::move(frame));
     return true;
 }
 

@@ -60,6 +60,20 @@ std::string Escape(const MetadataItem& item)
     return escaped;
 }
 
+struct TiffReader : ByteReader
+{
+    /// Whether the file may have more than 4 GB.
+    bool isBig;
+
+    explicit TiffReader(std::string_view tiff)
+        : ByteReader{tiff, tiff.starts_with('M')}, isBig(Get16(2) == 43)
+    {
+    }
+
+    /// A number that can be as large as the file.
+    std::uint64_t GetWord(std::uint64_t offset) const { return isBig ? Get64(offset) : Get32(offset); }
+};
+
 } // namespace
 
 std::optional<MetadataItem> MetadataItem::Inside(std::string_view begin, std::string_view end) const
@@ -98,35 +112,55 @@ std::string WriteProperty(const MetadataItem& item)
         .append("<?xpacket end=\"w\"?>");
 }
 
-void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff, std::uint64_t offset)
+TiffDirectory::TiffDirectory(std::string_view tiff, std::uint64_t offset)
 {
-    constexpr std::uint32_t kAscii = 2, kProperties = 700;
-    const ByteReader reader{tiff, tiff.starts_with('M')};
-    const bool isBig = reader.Get16(2) == 43; // a file that may have more than 4 GB
-    const auto getSize = [&](std::uint64_t at) { return isBig ? reader.Get64(at) : reader.Get32(at); };
-    const std::uint64_t wordSize = isBig ? 8 : 4, entrySize = 4 + 2 * wordSize;
-    const std::uint64_t count = isBig ? reader.Get64(offset) : reader.Get16(offset);
-    offset += isBig ? 8 : 2;
+    static constexpr std::uint8_t kTypeSizes[] = {1, 1, 1, 2, 4, 8, 1, 1, 2, 4, 8, 4, 8, 4, 1, 1, 8, 8, 8};
+    const TiffReader reader(tiff);
+    const std::uint64_t wordSize = reader.isBig ? 8 : 4, entrySize = 4 + 2 * wordSize;
+    const std::uint64_t count = reader.isBig ? reader.Get64(offset) : reader.Get16(offset);
+    offset += reader.isBig ? 8 : 2;
     for (std::uint64_t i = 0; i < count && offset + entrySize <= tiff.size(); ++i, offset += entrySize)
     {
-        const std::uint32_t tag = reader.Get16(offset), type = reader.Get16(offset + 2);
-        const std::uint64_t size = getSize(offset + 4), place = offset + 4 + wordSize;
-        const std::string_view bytes = reader.GetBytes(size > wordSize ? getSize(place) : place, size);
-        if (tag == kProperties)
+        const std::uint32_t type = reader.Get16(offset + 2);
+        const std::uint64_t valueCount = std::min<std::uint64_t>(reader.GetWord(offset + 4), tiff.size() + 1);
+        const std::uint64_t size = valueCount * (type < std::size(kTypeSizes) ? kTypeSizes[type] : 1);
+        const std::uint64_t place = offset + 4 + wordSize;
+        tags.push_back({reader.Get16(offset), type, size > wordSize ? reader.GetWord(place) : place, size});
+    }
+    next = reader.GetWord(offset);
+}
+
+std::uint64_t TiffDirectory::FindFirst(std::string_view tiff)
+{
+    const TiffReader reader(tiff);
+    return reader.GetWord(reader.isBig ? 8 : 4);
+}
+
+void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff, std::uint64_t offset,
+                  Budget& budget)
+{
+    constexpr std::uint32_t kAscii = 2, kProperties = 700, kCamera = 34665;
+    constexpr std::string_view kCameraFolder = "exif/";
+    const bool isCamera = prefix.ends_with(kCameraFolder);
+    const ByteReader reader{tiff, tiff.starts_with('M')};
+    for (const TiffDirectory::Tag& tag : TiffDirectory(tiff, offset).tags)
+    {
+        const std::string_view bytes = reader.GetBytes(tag.offset, tag.size);
+        constexpr std::uint64_t kEntrySize = 200; // with its query
+        budget.TakeMemory(kEntrySize + bytes.size());
+        if (tag.number == kProperties && !isCamera)
         {
             ReadProperties(metadata, std::string(prefix) + "xmp/", bytes);
             continue;
         }
         std::optional<std::string>& value =
-            metadata[std::string(prefix) + "{ushort=" + std::to_string(tag) + "}"];
-        if (type == kAscii)
+            metadata[std::string(prefix) + "{ushort=" + std::to_string(tag.number) + "}"];
+        if (tag.type == kAscii)
             value = bytes.substr(0, bytes.find('\0'));
+        if (tag.number == kCamera && !isCamera)
+            ReadTiffTags(metadata, std::string(prefix).append(kCameraFolder), tiff,
+                         tag.size == 8 ? reader.Get64(tag.offset) : reader.Get32(tag.offset), budget);
     }
-}
-
-void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff)
-{
-    ReadTiffTags(metadata, prefix, tiff, ByteReader{tiff, tiff.starts_with('M')}.Get32(4));
 }
 
 void ReadProperties(Metadata& metadata, std::string_view prefix, std::string_view packet)

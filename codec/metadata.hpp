@@ -1,20 +1,24 @@
 #pragma once
 
+#include "codec/budget.hpp"
+
 #include <cstddef>
 #include <cstdint>
 #include <map>
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace orvan::codec
 {
 
 /// What a frame's file says of it beside its pixels, by the queries that ask for it:
 ///
-///     /tEXt/{str=Title}      a text of a PNG file
-///     /ifd/{ushort=270}      a tag of a TIFF file; /app1/ifd/... in a JPEG file
-///     /xmp/dc:title          a property; /ifd/xmp/... in a TIFF file
+///     /tEXt/{str=Title}           a text of a PNG file
+///     /ifd/{ushort=270}           a tag of a TIFF file; /app1/ifd/... in a JPEG file
+///     /ifd/exif/{ushort=36867}    what the camera says, such as when; /app1/ifd/exif/... in a JPEG file
+///     /xmp/dc:title               a property; /ifd/xmp/... in a TIFF file
 ///
 /// What is no text has a place, but no value.
 using Metadata = std::map<std::string, std::optional<std::string>, std::less<>>;
@@ -38,12 +42,31 @@ inline constexpr std::size_t kPaddingSize = 2048;
 /// An XMP packet with one property of a well-known schema, such as "dc:title".
 std::string WriteProperty(const MetadataItem& item);
 
-/// Adds the tags of one directory of a TIFF structure, and the properties that one of them may hold. What is
-/// malformed is left out.
-void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff, std::uint64_t offset);
+/// A directory of a TIFF structure, which describes a page, or what has to do with it.
+struct TiffDirectory
+{
+    struct Tag
+    {
+        std::uint32_t number;
+        std::uint32_t type;
+        /// Where the value stands, in bytes. It may be behind the end.
+        std::uint64_t offset;
+        std::uint64_t size;
+    };
 
-/// The same for the first directory.
-void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff);
+    std::vector<Tag> tags;
+    /// Where the next one stands; 0 for the last.
+    std::uint64_t next;
+
+    TiffDirectory(std::string_view tiff, std::uint64_t offset);
+
+    static std::uint64_t FindFirst(std::string_view tiff);
+};
+
+/// Adds the tags of one directory of a TIFF structure and of the camera's directory below it, and the
+/// properties that one of them may hold. What is malformed is left out.
+void ReadTiffTags(Metadata& metadata, std::string_view prefix, std::string_view tiff, std::uint64_t offset,
+                  Budget& budget);
 
 /// Adds the properties of an XMP packet.
 void ReadProperties(Metadata& metadata, std::string_view prefix, std::string_view packet);

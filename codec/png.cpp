@@ -284,17 +284,19 @@ std::optional<Chunk> MakeTextChunk(const MetadataItem& item)
 
 } // namespace
 
-bool ReadPng(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadPng(std::string_view file, Budget& budget, const Receiver& receiver)
 {
     PngDecoder decoder(file);
     if (!decoder.ReadHeader())
         return false;
     Frame frame = decoder.GetFrame();
-    frame.metadata = ReadTexts(file);
-    if (withPixels)
+    if (receiver.wantsMetadata)
+        frame.metadata = ReadTexts(file);
+    if (receiver.wantsPixels)
     {
-        Image& image = frame.image = MakeImage(decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
-                                               static_cast<std::uint64_t>(frame.height));
+        Image& image = frame.image =
+            MakeImage(budget, decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
+                      static_cast<std::uint64_t>(frame.height));
         std::vector<png_bytep> rows(static_cast<std::size_t>(image.height));
         const std::size_t rowSize = image.pixels.size() / rows.size();
         for (std::size_t i = 0; i < rows.size(); ++i)
@@ -302,7 +304,7 @@ bool ReadPng(std::string_view file, bool withPixels, const FrameHandler& handle)
         if (!decoder.ReadPixels(image.format, rows.data(), rowSize))
             RaiseUnreadablePixels(decoder.GetError());
     }
-    handle(std::move(frame));
+    receiver.take(std::move(frame));
     return true;
 }
 

@@ -5,12 +5,12 @@
 namespace orvan::codec
 {
 
-bool ReadFrames(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadFrames(std::string_view file, const Receiver& receiver)
 {
     static constexpr struct
     {
         std::string_view signature;
-        bool (*read)(std::string_view file, bool withPixels, const FrameHandler& handle);
+        bool (*read)(std::string_view file, Budget& budget, const Receiver& receiver);
     } kFormats[] = {
         {"\x89PNG\r\n\x1a\n", ReadPng},
         {"\xff\xd8\xff", ReadJpeg},
@@ -23,10 +23,11 @@ bool ReadFrames(std::string_view file, bool withPixels, const FrameHandler& hand
         {{"\0\0\1\0", 4}, ReadIco},
     };
 
+    Budget budget(file.size());
     for (const auto& format : kFormats)
     {
         if (file.starts_with(format.signature))
-            return format.read(file, withPixels, handle);
+            return format.read(file, budget, receiver);
     }
     return false;
 }

@@ -1,16 +1,14 @@
+#include "codec/budget.hpp"
 #include "codec/bytes.hpp"
 #include "codec/reader.hpp"
 #include "runtime/bits/error/error.hpp"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <limits>
 #include <memory>
 
-// What a file that ends too early doesn't fill stays black.
-#define STBI_MALLOC(size) std::calloc(1, size)
-#define STBI_REALLOC(memory, size) std::realloc(memory, size)
-#define STBI_FREE(memory) std::free(memory)
 #define STB_IMAGE_IMPLEMENTATION
 #define STB_IMAGE_STATIC
 #define STBI_NO_STDIO
@@ -31,6 +29,11 @@ namespace orvan::codec
 namespace
 {
 
+[[noreturn]] void RaiseMalformed()
+{
+    ORVAN_RAISE(rt::diag::IoError, "image file is malformed or not supported");
+}
+
 /// The library finds the pixels of a PNM file, but would exchange the bytes of 16-bit numbers, and leave out
 /// all pixels if the last one is missing.
 stbi_uc* LoadPnm(const stbi_uc* bytes, int size, int& width, int& height, int& channels)
@@ -40,11 +43,55 @@ stbi_uc* LoadPnm(const stbi_uc* bytes, int size, int& width, int& height, int& c
     const int sampleSize = stbi__pnm_info(&context, &width, &height, &channels) / 8;
     const std::size_t count = std::size_t{1} * width * height * channels;
     if (static_cast<std::size_t>(context.img_buffer_end - context.img_buffer) < count * sampleSize)
-        ORVAN_RAISE(rt::diag::IoError, "image file is malformed or not supported");
-    auto* const pixels = static_cast<stbi_uc*>(STBI_MALLOC(count));
+        RaiseMalformed();
+    auto* const pixels = static_cast<stbi_uc*>(std::malloc(count));
     for (std::size_t i = 0; i < count && pixels; ++i)
         pixels[i] = context.img_buffer[i * sampleSize]; // the high byte comes first
     return pixels;
+}
+
+/// A file with zeros behind its end, which knows how far it is read.
+struct EndlessFile
+{
+    std::string_view bytes;
+    std::uint64_t position = 0;
+
+    static int Read(void* handle, char* target, int size)
+    {
+        auto& self = *static_cast<EndlessFile*>(handle);
+        const auto wanted = static_cast<std::size_t>(size);
+        const std::string_view taken =
+            self.position < self.bytes.size() ? self.bytes.substr(self.position, wanted) : std::string_view();
+        std::ranges::fill(std::ranges::copy(taken, target).out, target + wanted, '\0');
+        self.position += wanted;
+        return size;
+    }
+
+    static void Skip(void* handle, int size)
+    {
+        static_cast<EndlessFile*>(handle)->position += static_cast<std::uint64_t>(size);
+    }
+
+    static int IsAtEnd(void* handle)
+    {
+        const auto& self = *static_cast<const EndlessFile*>(handle);
+        return self.position >= self.bytes.size();
+    }
+};
+
+/// The library takes zeros for what a file that ends too early lacks.
+stbi_uc* LoadWhole(std::string_view bytes, int& width, int& height, int& channels)
+{
+    EndlessFile file{bytes};
+    stbi_io_callbacks callbacks{EndlessFile::Read, EndlessFile::Skip, EndlessFile::IsAtEnd};
+    stbi__context context;
+    stbi__start_callbacks(&context, &callbacks, &file);
+    stbi_uc* const pixels = stbi__load_and_postprocess_8bit(&context, &width, &height, &channels, 0);
+    const std::uint64_t unused = static_cast<std::uint64_t>(context.img_buffer_end - context.img_buffer);
+    if (!pixels || file.position - unused <= bytes.size())
+        return pixels;
+    stbi_image_free(pixels);
+    RaiseMalformed();
 }
 
 /// Whether the pixels of an HDR file are all there. The library would wait for the rest of a run forever.
@@ -90,13 +137,15 @@ std::optional<Image> ReadWithStbi(std::string_view file)
     if (!stbi_info_from_memory(bytes, size, &width, &height, &channels))
         return {};
     const bool isHdr = stbi_is_hdr_from_memory(bytes, size); // which is unpacked to floats first
+    const auto pixelCount = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
     CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height), isHdr ? 16 : 4);
+    Budget(file.size()).TakeMemory(pixelCount * 4);
     if (isHdr && !IsWholeHdr(bytes, size))
-        ORVAN_RAISE(rt::diag::IoError, "image file is malformed or not supported");
+        RaiseMalformed();
     const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
-        file.starts_with("P5") || file.starts_with("P6")
-            ? LoadPnm(bytes, size, width, height, channels)
-            : stbi_load_from_memory(bytes, size, &width, &height, &channels, 0),
+        file.starts_with("P5") || file.starts_with("P6") ? LoadPnm(bytes, size, width, height, channels)
+        : isHdr ? stbi_load_from_memory(bytes, size, &width, &height, &channels, 0)
+                : LoadWhole(file, width, height, channels),
         stbi_image_free);
     if (!pixels)
         return {};

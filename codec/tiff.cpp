@@ -7,6 +7,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <limits>
 #include <memory>
 #include <tiffio.h>
 
@@ -137,7 +138,7 @@ struct Layout
 {
     std::uint32_t width = 0, height = 0;
     std::uint16_t bits = 1, samples = 1, sampleFormat = SAMPLEFORMAT_UINT, photometric = PHOTOMETRIC_RGB,
-                  planes = PLANARCONFIG_CONTIG;
+                  planes = PLANARCONFIG_CONTIG, inks = INKSET_CMYK;
     bool hasMultipliedAlpha = false;
 
     explicit Layout(TIFF* tiff)
@@ -148,15 +149,25 @@ struct Layout
         TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLESPERPIXEL, &samples);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_SAMPLEFORMAT, &sampleFormat);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_PLANARCONFIG, &planes);
+        TIFFGetFieldDefaulted(tiff, TIFFTAG_INKSET, &inks);
         TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
         std::uint16_t extraCount = 0, *extras = nullptr;
         TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &extraCount, &extras);
         hasMultipliedAlpha = extraCount > 0 && extras[0] == EXTRASAMPLE_ASSOCALPHA;
     }
 
-    bool HasFloats() const
+    /// How many samples make up the colour of a pixel, if these mean light or ink and are converted here. The
+    /// next one is its alpha. 0 for what the library knows, too: plain integers, and all that isn't whole
+    /// bytes.
+    std::uint16_t GetColorCount() const
     {
-        return sampleFormat == SAMPLEFORMAT_IEEEFP && bits > 8 && photometric <= PHOTOMETRIC_RGB;
+        const bool isInk = photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK;
+        const std::uint16_t count = isInk ? 4 : photometric == PHOTOMETRIC_RGB ? 3 : 1;
+        const bool isFloat = sampleFormat == SAMPLEFORMAT_IEEEFP && (bits == 16 || bits == 32);
+        const bool isInteger = sampleFormat == SAMPLEFORMAT_UINT && (bits == 8 || bits == 16 || bits == 32);
+        const bool isPlain = isInteger && bits != 32 && !isInk && samples == count;
+        const bool isKnown = (isInk || photometric <= PHOTOMETRIC_RGB) && samples >= count;
+        return isKnown && (isFloat || isInteger) && !isPlain ? count : std::uint16_t{0};
     }
 
     std::optional<PixelFormat> GetStoredFormat() const
@@ -177,7 +188,7 @@ struct Layout
 
 /// Reads pixels of any size in bytes as they are stored, in rows or tiles, whose samples may lie apart. False
 /// with the library's report of what is wrong.
-bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::uint8_t* pixels)
+bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::uint8_t* pixels, Budget& budget)
 {
     const bool isTiled = TIFFIsTiled(tiff);
     std::uint32_t tileWidth = layout.width, tileHeight = 1;
@@ -186,6 +197,7 @@ bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::ui
         TIFFGetField(tiff, TIFFTAG_TILEWIDTH, &tileWidth);
         TIFFGetField(tiff, TIFFTAG_TILELENGTH, &tileHeight);
         CheckSize(tileWidth, tileHeight, pixelSize);
+        budget.TakeMemory(std::uint64_t{tileWidth} * tileHeight * pixelSize);
     }
     const std::uint16_t planeCount = layout.planes == PLANARCONFIG_SEPARATE ? layout.samples : 1;
     const std::size_t partSize = pixelSize / planeCount;
@@ -214,35 +226,66 @@ bool ReadStored(TIFF* tiff, const Layout& layout, std::size_t pixelSize, std::ui
     return true;
 }
 
-/// Fills the image with what the library can't convert: red first, as it does.
-bool ReadFloats(TIFF* tiff, const Layout& layout, Image& image)
+/// One row of colours: floats as they are, which is linear light, and integers as such.
+template <typename Sample>
+Image MakeRow(const Layout& layout, const std::uint8_t* stored)
 {
-    if (layout.bits != 16 && layout.bits != 32)
-        return false;
-    const std::size_t sampleSize = layout.bits / 8, pixelSize = layout.samples * sampleSize;
-    CheckSize(layout.width, layout.height, pixelSize);
-    Array<std::uint8_t> stored(layout.width * pixelSize * layout.height);
-    if (!ReadStored(tiff, layout, pixelSize, stored.data()))
-        return false;
-
-    Image floats = MakeImage(PixelFormat::RgbaFloat, layout.width, layout.height);
-    auto* color = reinterpret_cast<float*>(floats.pixels.data());
-    const std::size_t alphaPlace = layout.samples < 3 ? 1 : 3;
-    for (const std::uint8_t* pixel = stored.begin(); pixel != stored.end(); pixel += pixelSize, color += 4)
+    constexpr bool kIsInteger = std::is_integral_v<Sample>;
+    using Channel = std::conditional_t<kIsInteger, std::uint16_t, float>;
+    const auto get = [](Sample sample)
     {
-        const auto get = [&](std::size_t place) -> float
-        {
-            const std::uint8_t* const sample = pixel + place * sampleSize;
-            if (sampleSize == 2)
-                return *reinterpret_cast<const Imath::half*>(sample);
-            return *reinterpret_cast<const float*>(sample);
-        };
-        color[3] = alphaPlace < layout.samples ? get(alphaPlace) : 1;
-        const float scale = layout.hasMultipliedAlpha && color[3] > 0 ? 1 / color[3] : 1;
+        const float greatest = kIsInteger ? static_cast<float>(std::numeric_limits<Sample>::max()) : 1;
+        return static_cast<float>(sample) / greatest;
+    };
+    const auto put = [](float value)
+    {
+        if constexpr (kIsInteger)
+            return static_cast<Channel>(std::min(value, 1.f) * 65535 + 0.5f);
+        else
+            return value;
+    };
+
+    Image row = MakeImage(kIsInteger ? PixelFormat::Rgba16 : PixelFormat::RgbaFloat, layout.width, 1);
+    auto* color = reinterpret_cast<Channel*>(row.pixels.data());
+    const auto* sample = reinterpret_cast<const Sample*>(stored);
+    const std::uint16_t colorCount = layout.GetColorCount();
+    for (std::uint32_t x = 0; x < layout.width; ++x, sample += layout.samples, color += 4)
+    {
+        const float alpha = colorCount < layout.samples ? get(sample[colorCount]) : 1;
+        const float scale = layout.hasMultipliedAlpha && alpha > 0 ? 1 / alpha : 1;
         for (std::size_t i = 0; i < 3; ++i)
-            color[i] = get(alphaPlace == 1 ? 0 : i) * scale;
+        {
+            float value = get(sample[colorCount == 1 ? 0 : i]);
+            if (colorCount == 4)
+                value = (1 - value) * (1 - get(sample[3]));
+            else if (layout.photometric == PHOTOMETRIC_MINISWHITE)
+                value = 1 - value;
+            color[i] = put(value * scale);
+        }
+        color[3] = put(alpha);
     }
-    image.pixels = Convert(floats, PixelFormat::Rgba8).pixels;
+    return row;
+}
+
+/// Fills the image with what the library can't convert, or not well: red first, as it does.
+bool ReadSamples(TIFF* tiff, const Layout& layout, Image& image, Budget& budget)
+{
+    const std::size_t pixelSize = std::size_t{layout.samples} * layout.bits / 8;
+    CheckSize(layout.width, layout.height, pixelSize);
+    const std::size_t rowSize = layout.width * pixelSize;
+    budget.TakeMemory(rowSize * layout.height);
+    Array<std::uint8_t> stored(rowSize * layout.height);
+    if (!ReadStored(tiff, layout, pixelSize, stored.data(), budget))
+        return false;
+    const bool isFloat = layout.sampleFormat == SAMPLEFORMAT_IEEEFP;
+    const auto makeRow = layout.bits == 8               ? MakeRow<std::uint8_t>
+                         : layout.bits == 16 && isFloat ? MakeRow<Imath::half>
+                         : layout.bits == 16            ? MakeRow<std::uint16_t>
+                         : isFloat                      ? MakeRow<float>
+                                                        : MakeRow<std::uint32_t>;
+    std::uint8_t* target = image.pixels.data();
+    for (const std::uint8_t* row = stored.begin(); row != stored.end(); row += rowSize)
+        target = std::ranges::copy(Convert(makeRow(layout, row), PixelFormat::Rgba8).pixels, target).out;
     return true;
 }
 
@@ -252,7 +295,7 @@ void ExchangeRedAndBlue(Image& image)
         std::swap(pixel[0], pixel[2]);
 }
 
-/// Lets the library convert. It gives colours that are multiplied by their alpha.
+/// Lets the library convert.
 bool ReadConverted(TIFF* tiff, Image& image, char* error)
 {
     TIFFRGBAImage converter;
@@ -260,33 +303,40 @@ bool ReadConverted(TIFF* tiff, Image& image, char* error)
         return false;
     const std::unique_ptr<TIFFRGBAImage, void (*)(TIFFRGBAImage*)> end(&converter, TIFFRGBAImageEnd);
     converter.req_orientation = converter.orientation;
-    if (!TIFFRGBAImageGet(&converter, reinterpret_cast<std::uint32_t*>(image.pixels.data()),
-                          static_cast<std::uint32_t>(image.width), static_cast<std::uint32_t>(image.height)))
-        return false;
-    for (std::uint8_t* pixel = image.pixels.begin(); pixel != image.pixels.end(); pixel += 4)
-    {
-        const int alpha = pixel[3];
-        for (int i = 0; i < 3 && alpha != 0 && alpha != 255; ++i)
-            pixel[i] = static_cast<std::uint8_t>(std::min((pixel[i] * 255 + alpha / 2) / alpha, 255));
-    }
-    return true;
+    return TIFFRGBAImageGet(&converter, reinterpret_cast<std::uint32_t*>(image.pixels.data()),
+                            static_cast<std::uint32_t>(image.width),
+                            static_cast<std::uint32_t>(image.height));
 }
 
-Image ReadPixels(TIFF* tiff, const Layout& layout, Report& report)
+Image ReadPixels(TIFF* tiff, const Layout& layout, Report& report, Budget& budget)
 {
     const std::optional<PixelFormat> stored = layout.GetStoredFormat();
-    Image image = MakeImage(stored.value_or(PixelFormat::Bgra8), layout.width, layout.height);
+    Image image = MakeImage(budget, stored.value_or(PixelFormat::Bgra8), layout.width, layout.height);
     report.text[0] = '\0';
-    const bool isRead = stored
-                            ? ReadStored(tiff, layout, static_cast<std::size_t>(GetPixelSize(image.format)),
-                                         image.pixels.data())
-                        : layout.HasFloats() ? ReadFloats(tiff, layout, image)
-                                             : ReadConverted(tiff, image, report.text);
+    const auto pixelSize = static_cast<std::size_t>(GetPixelSize(image.format));
+    const bool isRead = stored ? ReadStored(tiff, layout, pixelSize, image.pixels.data(), budget)
+                        : layout.GetColorCount() != 0 ? ReadSamples(tiff, layout, image, budget)
+                                                      : ReadConverted(tiff, image, report.text);
     if (!isRead)
         RaiseUnreadablePixels(report.text);
     if (image.format == PixelFormat::Bgra8)
         ExchangeRedAndBlue(image);
     return image;
+}
+
+/// Finds out where the next directory stands. The library takes over all values of one, as often as they are
+/// named, and leaves out those that aren't there, even the colours of a palette. So this comes first.
+std::uint64_t CheckDirectory(std::string_view file, std::uint64_t offset, Budget& budget)
+{
+    constexpr std::uint32_t kFirstOther = 700; // all below describe the pixels
+    const TiffDirectory directory(file, offset);
+    for (const TiffDirectory::Tag& tag : directory.tags)
+    {
+        if (tag.number < kFirstOther && (tag.size > file.size() || tag.offset > file.size() - tag.size))
+            RaiseUnreadablePixels("unexpected end of file");
+        budget.TakePart(tag.size);
+    }
+    return directory.next;
 }
 
 using Writer = std::unique_ptr<TIFF, TiffCloser>;
@@ -302,14 +352,15 @@ Writer OpenWriter(Target& target, Report& report)
     return tiff;
 }
 
-/// Adds a text to the directory that is being made, with any tag that isn't known to hold something else.
-bool SetTag(TIFF* tiff, const MetadataItem& item)
+/// Adds a text to the directory that is being made, with any tag that isn't known to hold something else, and
+/// free space behind it. The query is the tag's number.
+bool AddText(TIFF* tiff, const MetadataItem& item)
 {
     constexpr std::uint32_t kPadding = 59932;
     std::uint16_t tag = 0;
     const char* const end = item.query.data() + item.query.size();
     if (const auto [rest, error] = std::from_chars(item.query.data(), end, tag);
-        error != std::errc() || rest != end)
+        error != std::errc() || rest != end || tag == kPadding)
         return false;
     const TIFFField* const field = TIFFFindField(tiff, tag, TIFF_ANY);
     if (field && (TIFFFieldDataType(field) != TIFF_ASCII || TIFFFieldPassCount(field)))
@@ -325,7 +376,27 @@ bool SetTag(TIFF* tiff, const MetadataItem& item)
            TIFFSetField(tiff, kPadding, static_cast<std::uint32_t>(zeros.size()), zeros.data());
 }
 
-void SetItem(TIFF* tiff, const MetadataItem& item)
+/// Begins the first directory of a file with a text in it, or in the camera's directory, which is written
+/// first.
+void AddTag(TIFF* tiff, const MetadataItem& item)
+{
+    if (const auto tag = item.Inside("{ushort=", "}"))
+    {
+        if (AddText(tiff, *tag))
+            return;
+    }
+    else if (const auto cameraTag = item.Inside("exif/{ushort=", "}"))
+    {
+        std::uint64_t offset = 0;
+        if (TIFFCreateEXIFDirectory(tiff) == 0 && AddText(tiff, *cameraTag) &&
+            TIFFWriteCustomDirectory(tiff, &offset) && TIFFCreateDirectory(tiff) == 0 &&
+            TIFFSetField(tiff, TIFFTAG_EXIFIFD, offset))
+            return;
+    }
+    RaiseUnknownItem(item);
+}
+
+void AddItem(TIFF* tiff, const MetadataItem& item)
 {
     if (item.query.empty())
         return;
@@ -333,10 +404,10 @@ void SetItem(TIFF* tiff, const MetadataItem& item)
     {
         const std::string packet = WriteProperty(*property);
         TIFFSetField(tiff, TIFFTAG_XMLPACKET, static_cast<std::uint32_t>(packet.size()), packet.data());
-        return;
     }
-    const auto tag = item.Inside("/ifd/{ushort=", "}");
-    if (!tag || !SetTag(tiff, *tag))
+    else if (const auto tag = item.Inside("/ifd/"))
+        AddTag(tiff, *tag);
+    else
         RaiseUnknownItem(item);
 }
 
@@ -376,8 +447,10 @@ bool WritePixels(TIFF* tiff, Image& image)
 
 } // namespace
 
-bool ReadTiff(std::string_view file, bool withPixels, const FrameHandler& handle)
+bool ReadTiff(std::string_view file, Budget& budget, const Receiver& receiver)
 {
+    std::uint64_t offset = TiffDirectory::FindFirst(file);
+    std::uint64_t next = CheckDirectory(file, offset, budget);
     Source source{file};
     Report report;
     const std::unique_ptr<TIFF, TiffCloser> tiff(TIFFClientOpenExt(
@@ -387,7 +460,7 @@ bool ReadTiff(std::string_view file, bool withPixels, const FrameHandler& handle
         [](thandle_t, void*, toff_t) {}, MakeOptions(report).get()));
     if (!tiff)
         return false;
-    do
+    for (;;)
     {
         const Layout layout(tiff.get());
         Frame frame;
@@ -404,12 +477,19 @@ bool ReadTiff(std::string_view file, bool withPixels, const FrameHandler& handle
             frame.horizontalResolution = x * perInch;
             frame.verticalResolution = y * perInch;
         }
-        ReadTiffTags(frame.metadata.emplace(), "/ifd/", file, TIFFCurrentDirOffset(tiff.get()));
-        if (withPixels)
-            frame.image = ReadPixels(tiff.get(), layout, report);
-        handle(std::move(frame));
-    } while (TIFFReadDirectory(tiff.get()));
-    return true;
+        if (receiver.wantsMetadata)
+            ReadTiffTags(frame.metadata.emplace(), "/ifd/", file, offset, budget);
+        if (receiver.wantsPixels)
+            frame.image = ReadPixels(tiff.get(), layout, report, budget);
+        receiver.take(std::move(frame));
+        if (next == 0)
+            return true;
+        offset = next;
+        next = CheckDirectory(file, offset, budget);
+        if (!TIFFReadDirectory(tiff.get()))
+            ORVAN_RAISE(rt::diag::OsError, "IWICBitmapDecoder::GetFrame",
+                        rt::diag::MakeDetailsInfo(report.text));
+    }
 }
 
 std::string WriteTiff(std::span<Image> frames, const MetadataItem& item)
@@ -418,7 +498,7 @@ std::string WriteTiff(std::span<Image> frames, const MetadataItem& item)
     Report report;
     {
         const Writer tiff = OpenWriter(target, report);
-        SetItem(tiff.get(), item);
+        AddItem(tiff.get(), item);
         for (Image& frame : frames)
             if (!WritePixels(tiff.get(), frame))
                 RaiseUnwritable("IWICBitmapFrameEncode::WritePixels", report.text);
@@ -432,8 +512,7 @@ std::string WriteTiffTag(const MetadataItem& item)
     Report report;
     {
         const Writer tiff = OpenWriter(target, report);
-        if (!SetTag(tiff.get(), item))
-            RaiseUnknownItem(item);
+        AddTag(tiff.get(), item);
         if (!TIFFWriteDirectory(tiff.get()))
             RaiseUnwritable("IWICMetadataQueryWriter::SetMetadataByName", report.text);
     }

@@ -32,7 +32,7 @@ void ReadAndWrite(std::string_view bytes)
         if (images.size() < kMaxCount)
             images.push_back(std::move(frame.image));
     };
-    if (!ReadFrames(bytes, true, keep))
+    if (!ReadFrames(bytes, {keep, true, true}))
         if (std::optional<Image> image = ReadWithStbi(bytes))
         {
             Check(*image);
@@ -76,8 +76,9 @@ extern "C" int LLVMFuzzerTestOneInput(const char* bytes, std::size_t size)
     Try(
         [&]
         {
-            ReadFrames({bytes, size}, false,
-                       [&](Frame&& frame) { isLarge |= std::int64_t{frame.width} * frame.height > 1 << 16; });
+            ReadFrames({bytes, size},
+                       {[&](Frame&& frame) { isLarge |= std::int64_t{frame.width} * frame.height > 1 << 16; },
+                        false});
         });
     if (!isLarge)
         Try([&] { ReadAndWrite({bytes, size}); });

@@ -1,5 +1,6 @@
 #include "engine/texture/image.hpp"
 
+#include "codec/budget.hpp"
 #include "codec/image.hpp"
 
 #include <Imath/ImathBox.h>
@@ -81,6 +82,8 @@ public:
             const std::int64_t height = std::int64_t{window.max.y} - window.min.y + 1;
             orvan::codec::CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height),
                                     sizeof(Imf::Rgba));
+            orvan::codec::Budget(bytes.size())
+                .TakeMemory(static_cast<std::uint64_t>(width * height) * sizeof(Imf::Rgba));
             width_ = static_cast<std::int32_t>(width);
             height_ = static_cast<std::int32_t>(height);
             return true;

@@ -1,5 +1,6 @@
 #include "codec/reader.hpp"
 
+#include "codec/bytes.hpp"
 #include "runtime/bits/container/ttree/serialization/base64.hpp"
 #include "runtime/bits/error/error.hpp"
 #include "tests/codec/pictures.hpp"
@@ -27,7 +28,8 @@ std::string Decode(const char* text)
 std::vector<Frame> Read(std::string_view file, bool withPixels = true)
 {
     std::vector<Frame> frames;
-    if (!ReadFrames(file, withPixels, [&](Frame&& frame) { frames.push_back(std::move(frame)); }))
+    if (!ReadFrames(file,
+                    {[&](Frame&& frame) { frames.push_back(std::move(frame)); }, withPixels, !withPixels}))
         frames.clear();
     return frames;
 }
@@ -79,30 +81,96 @@ TEST(ReadFrames, TellsResolutionAndTexts)
     EXPECT_EQ(tiff.metadata->at("/ifd/{ushort=256}"), std::nullopt);
 }
 
-/// Cut off or with other bytes, a file is refused, or gives frames, but never more than that.
+/// With other bytes, a file is refused, or gives frames, but never more than that. Cut off, it gives all of
+/// its frames, or a warning.
 TEST(ReadFrames, SurvivesDamagedFiles)
 {
     for (const testing::Picture& picture : testing::kPictures)
     {
+        SCOPED_TRACE(picture.name);
         const std::string file = Decode(picture.file);
         const auto read = [](std::string_view damaged)
         {
+            std::vector<Frame> frames;
+            bool isWarned = false;
+            const auto take = [&](Frame&& frame) { frames.push_back(std::move(frame)); };
             try
             {
-                Read(damaged);
+                const bool isRead =
+                    ReadFrames(damaged, {take, true, true, [&](std::string_view) { isWarned = true; }});
+                isWarned = isWarned || !isRead;
             }
             catch (const rt::diag::Error&)
             {
+                isWarned = true;
             }
+            return isWarned ? std::vector<Frame>() : std::move(frames);
         };
+        const auto hasSamePixels = [](const Frame& a, const Frame& b)
+        { return a.image.pixels == b.image.pixels; };
+        const std::vector<Frame> whole = read(file);
+        EXPECT_EQ(whole.size(), picture.frames.size());
         for (std::size_t i = 0; i < file.size(); ++i)
         {
-            read(std::string(file, 0, i));
+            const std::vector<Frame> frames = read(std::string(file, 0, i));
+            EXPECT_TRUE(frames.empty() || std::ranges::equal(frames, whole, hasSamePixels)) << i;
             std::string changed = file;
             changed[i] = static_cast<char>(changed[i] ^ 0x15);
             read(changed);
         }
     }
+}
+
+TEST(ReadFrames, ShowsAJpegThatLacksItsEnd)
+{
+    const std::string file = GetFile("progressive.jpg");
+    std::string reason;
+    std::int32_t width = 0;
+    EXPECT_TRUE(
+        ReadFrames({file.data(), file.size() - 20}, {[&](Frame&& frame) { width = frame.image.width; }, true,
+                                                     false, [&](std::string_view text) { reason = text; }}));
+    EXPECT_EQ(width, 5);
+    EXPECT_EQ(reason, "Premature end of JPEG file");
+}
+
+std::string ToBytes(std::uint32_t number, int size)
+{
+    std::string bytes;
+    Append(bytes, number, size);
+    return bytes;
+}
+
+/// A few bytes may name the same part of a file, or go over the same pixels, again and again.
+TEST(ReadFrames, TakesNoMoreThanAFileIsWorth)
+{
+    constexpr std::uint32_t kCount = 40;
+    std::string icon = ToBytes(0x10000, 4) + ToBytes(kCount, 2);
+    const std::string bitmap = ToBytes(40, 4) + ToBytes(7000, 4) + ToBytes(14000, 4) + ToBytes(0x80001, 4) +
+                               ToBytes(1, 4) + std::string(12, '\0') + ToBytes(1, 4) + std::string(8, '\0') +
+                               std::string("\0\1", 2);
+    for (std::uint32_t i = 0; i < kCount; ++i)
+        icon += std::string(8, '\0') + ToBytes(static_cast<std::uint32_t>(bitmap.size()), 4) +
+                ToBytes(6 + kCount * 16, 4);
+    std::uint64_t memory = 0;
+    const auto add = [&](Frame&& frame) { memory += frame.image.pixels.size(); };
+    EXPECT_THROW(ReadFrames(icon + bitmap, {add}), rt::diag::IoError);
+    EXPECT_LE(memory, 300u << 20);
+
+    constexpr std::uint32_t kTextCount = 2000, kTextSize = 100000, kTextOffset = 10 + kTextCount * 12 + 4;
+    std::string tiff = "II*" + ToBytes(0, 1) + ToBytes(8, 4) + ToBytes(kTextCount, 2);
+    for (std::uint32_t i = 0; i < kTextCount; ++i)
+        tiff += ToBytes(40000 + i, 2) + ToBytes(2, 2) + ToBytes(kTextSize, 4) + ToBytes(kTextOffset, 4);
+    tiff.append(4, '\0').append(kTextSize, 'a');
+    EXPECT_THROW(Read(tiff, false), rt::diag::IoError);
+
+    // The last scan once more, and the size after the mark of the frame.
+    std::string jpeg = GetFile("progressive.jpg");
+    const std::size_t scan = jpeg.rfind("\xff\xda");
+    const std::string last = jpeg.substr(scan, jpeg.size() - 2 - scan);
+    for (int i = 0; i < 100; ++i)
+        jpeg.insert(scan, last);
+    jpeg.replace(jpeg.find("\xff\xc2") + 5, 4, "\x1f\x40\x1f\x40");
+    EXPECT_THROW(Read(jpeg), rt::diag::OsError);
 }
 
 TEST(ReadFrames, TakesNoMemoryForHugeClaims)
@@ -133,7 +201,8 @@ TEST(ReadTiffTags, KnowsLargeFiles)
                                 "\1\0\0\0\0\0\0\0\x0e\1\2\0\3\0\0\0\0\0\0\0ab\0\0\0\0\0\0",
                                 44);
     Metadata metadata;
-    ReadTiffTags(metadata, "/ifd/", file, 16);
+    Budget budget(file.size());
+    ReadTiffTags(metadata, "/ifd/", file, 16, budget);
     EXPECT_EQ(metadata, (Metadata{{"/ifd/{ushort=270}", "ab"}}));
 }
 
@@ -167,6 +236,17 @@ TEST(ReadWithStbi, ReadsOtherFormats)
     EXPECT_THAT(std::vector(light->pixels.begin(), light->pixels.begin() + 4), ElementsAre(0, 186, 255, 255));
     EXPECT_THROW(ReadWithStbi({hdr.data(), hdr.size() - 2}), rt::diag::IoError);
     EXPECT_FALSE(ReadWithStbi("just some text, and no image at all"));
+
+    // Both have 2 x 1 pixels, which are cut off.
+    const std::string tga("\0\0\2\0\0\0\0\0\0\0\0\0\2\0\1\0\x18\0abcdef", 24);
+    const std::string psd("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\x08\0\3\0\0\0\0\0\0\0\0\0\0"
+                          "\0\0\0\0cfbead",
+                          46);
+    for (const std::string_view file : {tga, psd})
+    {
+        EXPECT_THAT(ReadWithStbi(file)->pixels, ElementsAre('a', 'b', 'c', 255, 'd', 'e', 'f', 255));
+        EXPECT_THROW(ReadWithStbi(file.substr(0, file.size() - 1)), rt::diag::IoError);
+    }
 }
 
 TEST(Scale, TakesTheMeanOfAreas)

@@ -44,7 +44,7 @@ Image MakePicture(PixelFormat format, std::int32_t width = 7, std::int32_t heigh
 std::vector<Frame> Read(std::string_view file)
 {
     std::vector<Frame> frames;
-    EXPECT_TRUE(ReadFrames(file, true, [&](Frame&& frame) { frames.push_back(std::move(frame)); }));
+    EXPECT_TRUE(ReadFrames(file, {[&](Frame&& frame) { frames.push_back(std::move(frame)); }, true, true}));
     return frames;
 }
 
@@ -102,6 +102,17 @@ TEST(WriteFrames, HoldsSeveralFrames)
     }
 }
 
+TEST(WriteFrames, MakesAnimations)
+{
+    const Image picture = MakePicture(PixelFormat::Bgra8);
+    const std::string file = WriteFrames(Container::Gif, {picture, picture}, {"/grctlext/Delay", "4"});
+    const std::string loop("\x21\xff\x0bNETSCAPE2.0\3\1\0\0\0", 19), delay("\x21\xf9\4\x09\4\0", 6);
+    EXPECT_THAT(file, HasSubstr(loop));
+    const std::size_t first = file.find(delay);
+    ASSERT_NE(first, file.npos);
+    EXPECT_NE(file.find(delay, first + 1), file.npos);
+}
+
 /// A GIF file has no more than 256 colours.
 TEST(WriteFrames, TakesSimilarColorsTogether)
 {
@@ -134,6 +145,8 @@ TEST(WriteFrames, StoresTexts)
         {Container::Tiff, "/ifd/{ushort=270}", "a shirt"},
         {Container::Tiff, "/ifd/{ushort=50123}", "of our own"},
         {Container::Tiff, "/ifd/xmp/dc:title", "a shirt"},
+        {Container::Tiff, "/ifd/exif/{ushort=36867}", "2024:01:02 03:04:05"},
+        {Container::Jpeg, "/app1/ifd/exif/{ushort=36867}", "2024:01:02 03:04:05"},
     };
 
     for (const auto& [container, query, text] : cases)
@@ -180,7 +193,10 @@ TEST(WriteFrames, RefusesWhatTheFileCannotHold)
         {Container::Jpeg, "/app1/ifd/{ushort=270}", longText.c_str()},
         {Container::Tiff, "/ifd/{ushort=256}", "a"},
         {Container::Tiff, "/ifd/{ushort=70000}", "a"},
+        {Container::Tiff, "/ifd/{ushort=59932}", "a"}, // the free space behind an item
+        {Container::Tiff, "/ifd/exif/{ushort=33434}", "a"},
         {Container::Gif, "/xmp/dc:title", "a"},
+        {Container::Gif, "/grctlext/Delay", "fast"},
     };
 
     for (const auto& [container, query, text] : items)

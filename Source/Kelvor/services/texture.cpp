@@ -121,6 +121,8 @@ void CreateTextures(const UKelvorTextureService& service, std::string_view sourc
         service.GetObjectTree(), source,
         {settings.mipmapping, settings.pow2, std::string(ToConstString(query))}, image);
     service.LogDebug("Texture file loaded (Backend={})", reader);
+    if (!image.damage.empty())
+        service.LogWarning("Texture file is damaged (Path={}, Reason={}).", path, image.damage);
     for (std::unique_ptr<FTexturePlatformData>& data : image.frames)
     {
         service.LogDebug("Processing Texture frame (PixelFormat={}, MipmapsNum={}, Width={}, Height={})",

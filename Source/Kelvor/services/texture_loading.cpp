@@ -167,18 +167,18 @@ bool QueryMetadata(const codec::Frame& frame, const std::string& query, std::str
 bool LoadFrames(std::string_view source, const LoadOptions& options, bool withPixels, LoadedImage& image)
 {
     bool isFound = options.query.empty();
-    return codec::ReadFrames(source, withPixels,
-                             [&](codec::Frame&& frame)
-                             {
-                                 if (withPixels)
-                                     image.frames.push_back(MakeLevels(std::move(frame.image),
-                                                                       options.mipmapping, options.pow2,
-                                                                       codec::Scale));
-                                 image.sizes.push_back({frame.width, frame.height});
-                                 image.resolutions.push_back({static_cast<float>(frame.horizontalResolution),
-                                                              static_cast<float>(frame.verticalResolution)});
-                                 isFound = isFound || QueryMetadata(frame, options.query, image.metadata);
-                             });
+    const auto take = [&](codec::Frame&& frame)
+    {
+        if (withPixels)
+            image.frames.push_back(
+                MakeLevels(std::move(frame.image), options.mipmapping, options.pow2, codec::Scale));
+        image.sizes.push_back({frame.width, frame.height});
+        image.resolutions.push_back(
+            {static_cast<float>(frame.horizontalResolution), static_cast<float>(frame.verticalResolution)});
+        isFound = isFound || QueryMetadata(frame, options.query, image.metadata);
+    };
+    return codec::ReadFrames(
+        source, {take, withPixels, !isFound, [&](std::string_view damage) { image.damage = damage; }});
 }
 
 bool LoadWithEngine(std::string_view source, LoadedImage& image)

@@ -23,6 +23,8 @@ struct LoadedImage
     TArray<FVector2D> resolutions;
     /// What the query has found, if anything.
     std::string metadata;
+    /// What is wrong with a file that could be read all the same.
+    std::string damage;
 };
 
 struct LoadOptions
