@@ -232,7 +232,7 @@ FDirectoryWatcher::~FDirectoryWatcher() = default;
 FDelegateHandle FDirectoryWatcher::Watch(const FString& directory, bool includeDirectories,
                                          bool includeSubtree, FHandler handler)
 {
-    std::string path = orvan::rt::bits::fs::ToPath(ToConstString(directory)).string();
+    std::string path = orvan::rt::bits::fs::FindPath(ToConstString(directory)).string();
     while (path.size() > 1 && path.ends_with('/'))
         path.pop_back();
     const auto watch = std::make_shared<FWatch>(events_, std::move(path), includeDirectories, includeSubtree,

@@ -8,7 +8,6 @@
 #include "engine/object/declare.hpp"
 #include "runtime/bits/storage/filesystem/copy.hpp"
 #include "runtime/bits/storage/filesystem/file_mapping.hpp"
-#include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/file_writer.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 
@@ -39,6 +38,12 @@ fs::path ToPath(const FString& text)
     return bits::fs::ToPath(ToConstString(text));
 }
 
+/// For what is on the disk, which is named as `List` does it.
+fs::path FindPath(const FString& text)
+{
+    return bits::fs::FindPath(ToConstString(text));
+}
+
 FString ToText(const fs::path& path)
 {
     return ToFString(path.string());
@@ -47,7 +52,7 @@ FString ToText(const fs::path& path)
 /// What a path is completed against.
 fs::path ToBase(const FString& text)
 {
-    return text.IsEmpty() ? fs::current_path() : ToPath(text);
+    return text.IsEmpty() ? fs::current_path() : FindPath(text);
 }
 
 FDateTime GetLastWriteTime(const fs::path& path)
@@ -55,24 +60,6 @@ FDateTime GetLastWriteTime(const fs::path& path)
     // Boost knows the time in seconds only.
     const auto time = std::filesystem::last_write_time(path.native());
     return FDateTime(std::chrono::file_clock::to_sys(time));
-}
-
-/// Adds all bytes to a file, or none.
-void AppendToFile(const fs::path& path, std::string_view bytes)
-{
-    const std::uintmax_t size = fs::file_size(path);
-    try
-    {
-        bits::fs::filebuf file(path, std::ios_base::out | std::ios_base::app | std::ios_base::binary);
-        file.write(bytes);
-        file.flush();
-    }
-    catch (...)
-    {
-        boost::system::error_code ignored;
-        fs::resize_file(path, size, ignored);
-        throw;
-    }
 }
 
 /// Runs the body of a function that can fail, unless the service is released.
@@ -241,7 +228,7 @@ const UClass& UKelvorFilesystemService::StaticClass()
 
 FString UKelvorFilesystemService::Absolute(const FString& path, FString base) const
 {
-    return Try(this, [&] { return ToText(fs::absolute(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::absolute(FindPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::Append(const FString& parent, const FString& child)
@@ -251,7 +238,7 @@ FString UKelvorFilesystemService::Append(const FString& parent, const FString& c
 
 FString UKelvorFilesystemService::Canonical(const FString& path, FString base) const
 {
-    return Try(this, [&] { return ToText(fs::canonical(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::canonical(FindPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::Compose(const TArray<FString>& parts)
@@ -268,12 +255,12 @@ FString UKelvorFilesystemService::Compose(const TArray<FString>& parts)
 
 void UKelvorFilesystemService::Copy(EKelvorResult& result, const FString& from, const FString& to) const
 {
-    Run(result, this, [&] { bits::fs::Copy(ToPath(from), ToPath(to)); });
+    Run(result, this, [&] { bits::fs::Copy(FindPath(from), FindPath(to)); });
 }
 
 void UKelvorFilesystemService::CreateDirectories(EKelvorResult& result, const FString& path) const
 {
-    Run(result, this, [&] { fs::create_directories(ToPath(path)); });
+    Run(result, this, [&] { fs::create_directories(FindPath(path)); });
 }
 
 FString UKelvorFilesystemService::CurrentPath() const
@@ -284,13 +271,13 @@ FString UKelvorFilesystemService::CurrentPath() const
 bool UKelvorFilesystemService::Equivalent(const FString& first, const FString& second) const
 {
     return Try(
-        this, [&] { return fs::equivalent(ToPath(first), ToPath(second)); }, false);
+        this, [&] { return fs::equivalent(FindPath(first), FindPath(second)); }, false);
 }
 
 bool UKelvorFilesystemService::Exists(const FString& path) const
 {
     return Try(
-        this, [&] { return fs::exists(ToPath(path)); }, false);
+        this, [&] { return fs::exists(FindPath(path)); }, false);
 }
 
 FString UKelvorFilesystemService::Expand(const FString& path) const
@@ -314,7 +301,7 @@ std::int32_t UKelvorFilesystemService::FileSize(const FString& path) const
         this,
         [&]
         {
-            const std::uint64_t size = fs::file_size(ToPath(path));
+            const std::uint64_t size = fs::file_size(FindPath(path));
             if (size > std::numeric_limits<std::int32_t>::max())
                 ORVAN_RAISE(diag::DomainError, "file size is not representable",
                             diag::ValueInfo<std::uint64_t>(size));
@@ -330,7 +317,7 @@ void UKelvorFilesystemService::Hash(EKelvorResult& result, TArray<std::uint8_t>&
         Run(result, this,
             [&]
             {
-                const fs::path file = ToPath(path);
+                const fs::path file = FindPath(path);
                 return orvan::kelvor::MakeDigest(hashFunction,
                                                  [&](const auto& take)
                                                  {
@@ -351,19 +338,19 @@ bool UKelvorFilesystemService::IsAbsolute(const FString& path)
 bool UKelvorFilesystemService::IsDirectory(const FString& path) const
 {
     return Try(
-        this, [&] { return fs::is_directory(ToPath(path)); }, false);
+        this, [&] { return fs::is_directory(FindPath(path)); }, false);
 }
 
 bool UKelvorFilesystemService::IsEmpty(const FString& path) const
 {
     return Try(
-        this, [&] { return fs::is_empty(ToPath(path)); }, false);
+        this, [&] { return fs::is_empty(FindPath(path)); }, false);
 }
 
 bool UKelvorFilesystemService::IsRegularFile(const FString& path) const
 {
     return Try(
-        this, [&] { return fs::is_regular_file(ToPath(path)); }, false);
+        this, [&] { return fs::is_regular_file(FindPath(path)); }, false);
 }
 
 FString UKelvorFilesystemService::KnownDirectoryPath(FString folderId) const
@@ -382,7 +369,7 @@ FString UKelvorFilesystemService::KnownDirectoryPath(FString folderId) const
 
 FDateTime UKelvorFilesystemService::LastWriteTime(const FString& path) const
 {
-    return Try(this, [&] { return GetLastWriteTime(ToPath(path)); }, {});
+    return Try(this, [&] { return GetLastWriteTime(FindPath(path)); }, {});
 }
 
 void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& directories,
@@ -398,7 +385,7 @@ void UKelvorFilesystemService::List(EKelvorResult& result, TArray<FString>& dire
                 directories = {"/"}; // the only drive
                 return;
             }
-            std::vector<fs::directory_entry> entries(fs::directory_iterator(ToPath(path)), {});
+            std::vector<fs::directory_entry> entries(fs::directory_iterator(FindPath(path)), {});
             std::ranges::sort(entries, {}, [](const auto& entry) { return entry.path().native(); });
             for (const fs::directory_entry& entry : entries)
             {
@@ -442,7 +429,7 @@ FString UKelvorFilesystemService::PreferredSeparator()
 
 FString UKelvorFilesystemService::ProjectDirectoryPath() const
 {
-    return Try(this, [] { return ToText(fs::canonical(ToPath(FPaths::projectDir))); }, {});
+    return Try(this, [] { return ToText(fs::canonical(FindPath(FPaths::projectDir))); }, {});
 }
 
 void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>& target,
@@ -451,14 +438,14 @@ void UKelvorFilesystemService::Read(EKelvorResult& result, TArray<std::uint8_t>&
     target = Run(result, this,
                  [&]
                  {
-                     const auto file = bits::fs::CreateFileMapping(ToPath(path));
+                     const auto file = bits::fs::CreateFileMapping(FindPath(path));
                      return orvan::kelvor::AsBytes(file->GetView());
                  });
 }
 
 FString UKelvorFilesystemService::Relative(const FString& path, const FString& base) const
 {
-    return Try(this, [&] { return ToText(fs::relative(ToPath(path), ToBase(base))); }, {});
+    return Try(this, [&] { return ToText(fs::relative(FindPath(path), ToBase(base))); }, {});
 }
 
 FString UKelvorFilesystemService::RelativePath(const FString& path)
@@ -473,7 +460,7 @@ std::int32_t UKelvorFilesystemService::RemoveAll(const FString& path) const
         [&]
         {
             GetTarsk();
-            return static_cast<std::int32_t>(fs::remove_all(ToPath(path)));
+            return static_cast<std::int32_t>(bits::fs::RemoveAll(FindPath(path)));
         },
         0);
 }
@@ -485,7 +472,7 @@ bool UKelvorFilesystemService::Rename(const FString& from, const FString& to) co
         [&]
         {
             GetTarsk();
-            bits::fs::Move(ToPath(from), ToPath(to));
+            bits::fs::Move(FindPath(from), FindPath(to));
             return true;
         },
         false);
@@ -609,7 +596,7 @@ UKelvorFilesystemWatcher* UKelvorFilesystemService::Watch(const FString& path, b
 
 FString UKelvorFilesystemService::WeaklyCanonical(const FString& path) const
 {
-    return Try(this, [&] { return ToText(fs::weakly_canonical(ToPath(path))); }, {});
+    return Try(this, [&] { return ToText(fs::weakly_canonical(FindPath(path))); }, {});
 }
 
 void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
@@ -618,10 +605,10 @@ void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
     Run(result, this,
         [&]
         {
-            const fs::path target = ToPath(path);
+            const fs::path target = FindPath(path);
             if (append && fs::is_regular_file(target))
             {
-                AppendToFile(target, AsText(source));
+                bits::fs::Append(target, AsText(source));
                 return;
             }
             bits::fs::FileWriter writer(target);

@@ -168,6 +168,38 @@ TEST_F(Filesystem, CopiesFolders)
     EXPECT_FALSE(CallFunction<bool>(service, "Exists", At("from")));
 }
 
+TEST_F(Filesystem, KeepsFoldersClosed)
+{
+    fs::create_directories(project.folder / "from/inner");
+    project.folder.Write("from/inner/file", "1");
+    const fs::perms closed = fs::owner_read | fs::owner_exe, own = fs::owner_all;
+    fs::permissions(project.folder / "from/inner", closed);
+    fs::permissions(project.folder / "from", own);
+    EXPECT_EQ(Call("Copy", At("from"), At("to")), EKelvorResult::then) << project.messages;
+    EXPECT_EQ(fs::status(project.folder / "to").permissions(), own);
+    EXPECT_EQ(fs::status(project.folder / "to/inner").permissions(), closed);
+    for (const char* const name : {"from/inner", "to/inner"})
+        fs::permissions(project.folder / name, own);
+}
+
+TEST_F(Filesystem, RemovesWhatIsMeant)
+{
+    for (const char* const name : {"a", "folder"})
+        fs::create_directory(project.folder / name);
+    for (const char* const name : {"a\\b", "a/b", "folder/file"})
+        project.folder.Write(name, "1");
+    fs::create_symlink("folder", project.folder / "link");
+    TArray<FString> folders, files, others;
+    EXPECT_EQ(Call("List", folders, files, others, At("")), EKelvorResult::then);
+    EXPECT_THAT(files, ::testing::Contains(At("a\\b")));
+    EXPECT_EQ(CallFunction<std::int32_t>(service, "RemoveAll", At("a\\b")), 1);
+    EXPECT_TRUE(fs::exists(project.folder / "a/b"));
+    EXPECT_FALSE(fs::exists(project.folder / "a\\b"));
+    EXPECT_EQ(CallFunction<std::int32_t>(service, "RemoveAll", At("link/")), 1);
+    EXPECT_TRUE(fs::exists(project.folder / "folder/file"));
+    EXPECT_FALSE(fs::exists(fs::symlink_status(project.folder / "link")));
+}
+
 TEST_F(Filesystem, MovesFilesBetweenFileSystems)
 {
     const fs::path elsewhere = fs::path("/dev/shm") / fs::unique_path("kelvor-test-%%%%%%%%");

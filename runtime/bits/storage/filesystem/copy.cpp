@@ -1,5 +1,6 @@
 #include "runtime/bits/storage/filesystem/copy.hpp"
 
+#include "runtime/bits/os/file_descriptor.hpp"
 #include "runtime/bits/os/scoped_change.hpp"
 #include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
@@ -9,6 +10,11 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <fcntl.h>
+#include <ranges>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <vector>
 
 namespace orvan::rt::bits::fs
 {
@@ -64,13 +70,21 @@ void CopyFolder(const bfs::path& from, const bfs::path& to)
     if (std::mismatch(source.begin(), source.end(), target.begin(), target.end()).first == source.end())
         ORVAN_RAISE(diag::ArgumentError, "folder would be copied into itself", PathInfo(to));
 
-    bfs::create_directory(to);
+    std::vector<std::pair<bfs::path, bfs::perms>> newFolders;
+    const auto makeFolder = [&](const bfs::path& original, const bfs::path& copy)
+    {
+        if (!bfs::create_directory(copy, original))
+            return;
+        newFolders.emplace_back(copy, bfs::status(copy).permissions());
+        bfs::permissions(copy, bfs::add_perms | bfs::owner_all); // as it is yet to be filled
+    };
+    makeFolder(source, to);
     for (const bfs::directory_entry& entry : bfs::recursive_directory_iterator(source))
     {
         const bfs::path copy = to / entry.path().lexically_relative(source);
         const bfs::file_type type = entry.symlink_status().type();
         if (type == bfs::directory_file)
-            bfs::create_directory(copy);
+            makeFolder(entry.path(), copy);
         else if (type == bfs::symlink_file)
         {
             if (bfs::is_symlink(copy))
@@ -80,6 +94,9 @@ void CopyFolder(const bfs::path& from, const bfs::path& to)
         else
             CopyFile(entry.path(), copy);
     }
+    // The inner ones first, as an outer one may not be entered afterwards.
+    for (const auto& [folder, permissions] : std::views::reverse(newFolders))
+        bfs::permissions(folder, permissions);
 }
 
 } // namespace
@@ -115,6 +132,42 @@ void Move(const bfs::path& from, const bfs::path& to)
         CopyAtOnce(from, to, bfs::copy_options::synchronize); // before the only other copy goes
         bfs::remove(from);
     }
+}
+
+void Append(const bfs::path& path, std::string_view bytes)
+{
+    const os::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CLOEXEC));
+    if (!file)
+        ORVAN_RAISE(diag::IoError, "file opening failed", PathInfo(path), diag::MakeErrorCodeInfo(errno));
+    off_t begin = 0, end = 0; // of what was written without a gap
+    while (!bytes.empty())
+    {
+        const ssize_t count = ::write(file.Get(), bytes.data(), bytes.size());
+        if (count >= 0)
+        {
+            const off_t position = ::lseek(file.Get(), 0, SEEK_CUR);
+            if (position - count != end)
+                begin = position - count;
+            end = position;
+            bytes.remove_prefix(count);
+        }
+        else if (errno != EINTR)
+        {
+            const int code = errno;
+            struct stat status;
+            const bool isLast = ::fstat(file.Get(), &status) == 0 && status.st_size == end;
+            [[maybe_unused]] const bool isCut = isLast && ::ftruncate(file.Get(), begin) == 0;
+            ORVAN_RAISE(diag::IoError, "file write failed", PathInfo(path), diag::MakeErrorCodeInfo(code));
+        }
+    }
+}
+
+std::uintmax_t RemoveAll(bfs::path path)
+{
+    // With a slash behind it, a link would be the folder that it leads to.
+    while (path.filename_is_dot() && path.has_parent_path())
+        path = path.parent_path();
+    return bfs::remove_all(path);
 }
 
 } // namespace orvan::rt::bits::fs

@@ -4,8 +4,8 @@
 #include "runtime/bits/storage/filesystem/error.hpp"
 
 #include <cerrno>
+#include <cstdlib>
 #include <fcntl.h>
-#include <new>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -31,34 +31,52 @@ public:
             Fail("file size retrieval failed", path, errno);
         if (!S_ISREG(status.st_mode))
             Fail("file creation failed", path, S_ISDIR(status.st_mode) ? EISDIR : EINVAL);
-        if (status.st_size == 0)
-            return;
-
-        const std::size_t size = status.st_size;
-        bytes_.reset(new (std::nothrow) char[size]);
-        if (!bytes_)
-            Fail("file mapping failed", path, ENOMEM);
-        while (size_ < size)
+        // The system says 0 for files whose bytes it makes up while they are read.
+        const bool isSizeKnown = status.st_size != 0;
+        std::size_t capacity = isSizeKnown ? status.st_size : 1 << 16;
+        Reserve(capacity, path);
+        for (;;)
         {
-            const ssize_t count = ::read(file.Get(), bytes_.get() + size_, size - size_);
+            const ssize_t count = ::read(file.Get(), bytes_.get() + size_, capacity - size_);
             if (count < 0 && errno != EINTR)
                 Fail("file mapping failed", path, errno);
             if (count == 0)
-                break; // Cut short since its size was read.
+                break; // Or cut short since its size was read.
             if (count > 0)
                 size_ += count;
+            if (size_ < capacity)
+                continue;
+            if (isSizeKnown)
+                break;
+            Reserve(capacity *= 2, path);
         }
+        if (size_ == 0)
+            bytes_.reset();
     }
 
     std::string_view GetView() const override { return {bytes_.get(), size_}; }
 
 private:
+    struct Free
+    {
+        void operator()(char* bytes) const { std::free(bytes); }
+    };
+
+    void Reserve(std::size_t capacity, const boost::filesystem::path& path)
+    {
+        auto* const bytes = static_cast<char*>(std::realloc(bytes_.get(), capacity));
+        if (!bytes)
+            Fail("file mapping failed", path, ENOMEM);
+        (void)bytes_.release();
+        bytes_.reset(bytes);
+    }
+
     [[noreturn]] static void Fail(const const_string& phrase, const boost::filesystem::path& path, int code)
     {
         ORVAN_RAISE(diag::IoError, phrase, PathInfo(path), diag::MakeErrorCodeInfo(code));
     }
 
-    std::unique_ptr<char[]> bytes_;
+    std::unique_ptr<char[], Free> bytes_;
     std::size_t size_ = 0;
 };
 

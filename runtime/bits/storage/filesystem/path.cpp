@@ -60,10 +60,26 @@ boost::filesystem::path ToPath(std::string_view text)
     return separated;
 }
 
+boost::filesystem::path FindPath(std::string_view text)
+{
+    boost::filesystem::path path = ToPath(text);
+    if (text.find('\\') == text.npos)
+        return path;
+    path.clear();
+    for (const boost::filesystem::path& name : boost::filesystem::path(std::string(text)))
+    {
+        boost::system::error_code ignored;
+        const bool exists = boost::filesystem::symlink_status(path / name, ignored).type() >
+                            boost::filesystem::file_not_found;
+        path /= exists ? name : ToPath(name.native());
+    }
+    return path;
+}
+
 boost::filesystem::path CoercePath(std::string_view text)
 {
     // Expanded last: on this system a folder in a variable may have a backslash in its name.
-    return ExpandEnvironment(ToPath(text).native());
+    return ExpandEnvironment(FindPath(text).native());
 }
 
 boost::filesystem::path JoinExisting(const boost::filesystem::path& base, const boost::filesystem::path& name)

@@ -14,6 +14,10 @@ namespace orvan::rt::bits::fs
 /// A text that is not UTF-8, or holds a NUL, raises diag::CastError "path coercion failed".
 boost::filesystem::path ToPath(std::string_view text);
 
+/// The same for what is on the disk: a name there may have a backslash in it, as listings give it, and is
+/// taken as it is written.
+boost::filesystem::path FindPath(std::string_view text);
+
 /// The same for texts in documents, with %NAME% references expanded.
 boost::filesystem::path CoercePath(std::string_view text);
 

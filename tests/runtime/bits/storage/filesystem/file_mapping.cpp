@@ -22,6 +22,11 @@ TEST(FileMapping, KeepsTheBytesOfTheFile)
     EXPECT_EQ(CreateFileMapping(folder / "file")->GetView().data(), nullptr);
 }
 
+TEST(FileMapping, ReadsWhatTheSystemMakesUp)
+{
+    EXPECT_TRUE(CreateFileMapping("/proc/self/status")->GetView().starts_with("Name:"));
+}
+
 TEST(FileMapping, OpensRegularFilesOnly)
 {
     const testing::TemporaryFolder folder;

@@ -53,6 +53,18 @@ TEST(Path, RefusesTextThatIsNoName)
         EXPECT_THROW(CoercePath(text), diag::CastError);
 }
 
+TEST(Path, TakesWhatExistsAsItIsWritten)
+{
+    const testing::TemporaryFolder folder;
+    boost::filesystem::create_directories(folder / "a\\b");
+    folder.Write("a\\b/c\\d", "");
+    const std::string base = folder.Path().string();
+    for (const std::string path : {"/a\\b", "/a\\b/c\\d", "/a\\b/new"})
+        EXPECT_EQ(CoercePath(base + path).string(), base + path);
+    EXPECT_EQ(CoercePath(base + "\\a\\b").string(), base + "/a/b");
+    EXPECT_EQ(CoercePath(base + "/a\\b/new\\file").string(), base + "/a\\b/new/file");
+}
+
 TEST(Path, JoinsOnlyWhatExists)
 {
     const testing::TemporaryFolder folder;
