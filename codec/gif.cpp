@@ -15,6 +15,8 @@ namespace orvan::codec
 namespace
 {
 
+constexpr const char* kDelay = "/grctlext/Delay";
+
 struct GifCloser
 {
     void operator()(GifFileType* gif) const { DGifCloseFile(gif, nullptr); }
@@ -112,12 +114,37 @@ std::uint16_t GetDelay(const MetadataItem& item)
     std::uint16_t delay = 0;
     const char* const end = item.text.data() + item.text.size();
     const auto [rest, error] = std::from_chars(item.text.data(), end, delay);
-    if (item.query != "/grctlext/Delay" || error != std::errc() || rest != end)
+    if (item.query != kDelay || error != std::errc() || rest != end)
         RaiseUnknownItem(item);
     return delay;
 }
 
-void WriteFrame(GifFileType& gif, const Image& image, int delay)
+/// Leaves out of each frame what the one before it shows already. False if they differ in size, or if
+/// something shows through one of them, which needs an empty place.
+bool KeepChanges(std::span<Image> frames)
+{
+    for (const Image& frame : frames)
+    {
+        if (frame.width != frames[0].width || frame.height != frames[0].height)
+            return false;
+        for (const std::uint8_t* pixel = frame.pixels.begin(); pixel != frame.pixels.end(); pixel += 4)
+            if (IsTransparent(pixel))
+                return false;
+    }
+    for (std::size_t i = frames.size() - 1; i > 0; --i)
+    {
+        const std::uint8_t* old = frames[i - 1].pixels.begin();
+        for (std::uint8_t* pixel = frames[i].pixels.begin(); pixel != frames[i].pixels.end(); pixel += 4)
+        {
+            if (std::memcmp(pixel, old, 3) == 0)
+                pixel[3] = 0;
+            old += 4;
+        }
+    }
+    return true;
+}
+
+void WriteFrame(GifFileType& gif, const Image& image, int delay, int disposal)
 {
     IndexedImage indexed = MakeIndexed(image);
     constexpr int kColorCount = 256;
@@ -129,8 +156,7 @@ void WriteFrame(GifFileType& gif, const Image& image, int delay)
                                return GifColorType{color.red, color.green, color.blue};
                            });
 
-    // Each frame is a whole picture, so none may show through the next one.
-    GraphicsControlBlock control{DISPOSE_BACKGROUND, false, delay, NO_TRANSPARENT_COLOR};
+    GraphicsControlBlock control{disposal, false, delay, NO_TRANSPARENT_COLOR};
     if (indexed.transparentIndex)
         control.TransparentColor = *indexed.transparentIndex;
     GifByteType extension[4];
@@ -156,6 +182,7 @@ bool ReadGif(std::string_view file, Budget& budget, const Receiver& receiver)
     if (!gif)
         return false;
     int transparentIndex = NO_TRANSPARENT_COLOR;
+    Metadata metadata;
     for (;;)
     {
         GifRecordType record;
@@ -176,7 +203,10 @@ bool ReadGif(std::string_view file, Budget& budget, const Receiver& receiver)
             GraphicsControlBlock control;
             if (code == GRAPHICS_EXT_FUNC_CODE && block &&
                 DGifExtensionToGCB(block[0], block + 1, &control) == GIF_OK)
+            {
                 transparentIndex = control.TransparentColor;
+                metadata[kDelay]; // a number
+            }
             while (block)
                 Check(DGifGetExtensionNext(gif.get(), &block), *gif);
             continue;
@@ -186,7 +216,7 @@ bool ReadGif(std::string_view file, Budget& budget, const Receiver& receiver)
         frame.width = gif->Image.Width;
         frame.height = gif->Image.Height;
         if (receiver.wantsMetadata)
-            frame.metadata.emplace();
+            frame.metadata = std::exchange(metadata, {});
         if (receiver.wantsPixels)
             frame.image = ReadPixels(*gif, transparentIndex, budget);
         else
@@ -216,8 +246,10 @@ std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
     CheckWritten(EGifPutScreenDesc(gif.get(), width, height, kColorBits, 0, nullptr), *gif);
     if (isAnimation)
         WriteLoop(*gif);
+    // No frame may show through the next one if that is a whole picture.
+    const int disposal = isAnimation && KeepChanges(frames) ? DISPOSE_DO_NOT : DISPOSE_BACKGROUND;
     for (const Image& frame : frames)
-        WriteFrame(*gif, frame, delay);
+        WriteFrame(*gif, frame, delay, disposal);
     int error = 0;
     if (EGifCloseFile(gif.release(), &error) != GIF_OK)
         RaiseUnwritable("system call failed", "the file could not be finished");

@@ -19,6 +19,7 @@ namespace orvan::codec
 ///     /ifd/{ushort=270}           a tag of a TIFF file; /app1/ifd/... in a JPEG file
 ///     /ifd/exif/{ushort=36867}    what the camera says, such as when; /app1/ifd/exif/... in a JPEG file
 ///     /xmp/dc:title               a property; /ifd/xmp/... in a TIFF file
+///     /grctlext/Delay             how long a frame of a GIF file is shown, in hundredths of a second
 ///
 /// What is no text has a place, but no value.
 using Metadata = std::map<std::string, std::optional<std::string>, std::less<>>;

@@ -328,11 +328,12 @@ Image ReadPixels(TIFF* tiff, const Layout& layout, Report& report, Budget& budge
 /// named, and leaves out those that aren't there, even the colours of a palette. So this comes first.
 std::uint64_t CheckDirectory(std::string_view file, std::uint64_t offset, Budget& budget)
 {
-    constexpr std::uint32_t kFirstOther = 700; // all below describe the pixels
+    constexpr std::uint32_t kAscii = 2, kFirstOther = 700; // all below but texts describe the pixels
     const TiffDirectory directory(file, offset);
     for (const TiffDirectory::Tag& tag : directory.tags)
     {
-        if (tag.number < kFirstOther && (tag.size > file.size() || tag.offset > file.size() - tag.size))
+        const bool isNeeded = tag.number < kFirstOther && tag.type != kAscii;
+        if (isNeeded && (tag.size > file.size() || tag.offset > file.size() - tag.size))
             RaiseUnreadablePixels("unexpected end of file");
         budget.TakePart(tag.size);
     }

@@ -310,7 +310,7 @@ void UKelvorTextureService::ReadFrames(EKelvorResult& result, TArray<UTexture2D*
             sizes.clear();
             resolutions.clear();
             metadata = {};
-            fs::path file = bits::fs::ToPath(ToConstString(path));
+            fs::path file = bits::fs::FindPath(ToConstString(path));
             if (seek)
                 file = Seek(std::move(file));
             LogDebug("Reading Texture file (Path={}).", file.string());
@@ -344,12 +344,13 @@ FString UKelvorTextureService::ReadMetadata(EKelvorResult& result, TArray<FIntPo
                {
                    sizes.clear();
                    resolutions.clear();
-                   const auto mapping = bits::fs::CreateFileMapping(bits::fs::ToPath(ToConstString(path)));
+                   const auto mapping = bits::fs::CreateFileMapping(bits::fs::FindPath(ToConstString(path)));
                    return GetMetadata(*this, mapping->GetView(), query, sizes, resolutions);
                });
 }
 
-bool UKelvorTextureService::Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel, UTexture2D* texture)
+bool UKelvorTextureService::Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel,
+                                    UTexture2D* texture) const
 {
     if (!IsLive(texture))
         return false;
@@ -424,8 +425,8 @@ void UKelvorTextureService::WriteFrames(EKelvorResult& result, const TArray<UTex
                 LogDebug("Saving Texture file (FramesNum={}, Path={}, Extension={}, Query={}).",
                          frames.size(), path, extension, query);
             const orvan::const_string queryText = ToConstString(query), text = ToConstString(metadata);
-            const char* const writer = orvan::kelvor::SaveImage(images, bits::fs::ToPath(ToConstString(path)),
-                                                                extension, {queryText, text});
+            const char* const writer = orvan::kelvor::SaveImage(
+                images, bits::fs::FindPath(ToConstString(path)), extension, {queryText, text});
             LogDebug("Texture file saved (Backend={})", writer);
         });
 }

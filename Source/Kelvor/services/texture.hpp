@@ -52,7 +52,7 @@ public:
                          const FString& path, FString query) const;
 
     /// False for no live texture.
-    static bool Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel, UTexture2D* texture);
+    bool Inspect(std::int32_t& pixelFormat, bool& hasAlphaChannel, UTexture2D* texture) const;
 
     /// Only checks the texture: there is no cache.
     void PurgeCache(EKelvorResult& result, UTexture2D* texture) const;
