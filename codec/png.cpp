@@ -47,6 +47,10 @@ public:
             return false;
         png_set_read_fn(png_, this, &Read);
         png_set_user_limits(png_, PNG_UINT_31_MAX, PNG_UINT_31_MAX); // the size is checked before it is used
+        // Texts and profiles would be unpacked.
+        png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
+        png_set_keep_unknown_chunks(png_, PNG_HANDLE_CHUNK_AS_DEFAULT,
+                                    reinterpret_cast<png_const_bytep>("pHYs"), 1);
         png_read_info(png_, info_);
         return true;
     }

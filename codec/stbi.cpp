@@ -94,6 +94,18 @@ stbi_uc* LoadWhole(std::string_view bytes, int& width, int& height, int& channel
     RaiseMalformed();
 }
 
+/// The library would take the bytes of 16-bit numbers for pixels of their own.
+bool HasPackedDepth(std::string_view file)
+{
+    const ByteReader reader{file, true};
+    if (!file.starts_with("8BPS") || reader.Get16(22) != 16)
+        return false;
+    std::uint64_t offset = 26;
+    for (int section = 0; section < 3; ++section)
+        offset += 4 + std::uint64_t{reader.Get32(offset)};
+    return reader.Get16(offset) != 0;
+}
+
 /// Whether the pixels of an HDR file are all there. The library would wait for the rest of a run forever.
 bool IsWholeHdr(const stbi_uc* bytes, int size)
 {
@@ -139,8 +151,8 @@ std::optional<Image> ReadWithStbi(std::string_view file)
     const bool isHdr = stbi_is_hdr_from_memory(bytes, size); // which is unpacked to floats first
     const auto pixelCount = static_cast<std::uint64_t>(width) * static_cast<std::uint64_t>(height);
     CheckSize(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height), isHdr ? 16 : 4);
-    Budget(file.size()).TakeMemory(pixelCount * 4);
-    if (isHdr && !IsWholeHdr(bytes, size))
+    Budget(file.size()).TakeMemory(pixelCount * 8);
+    if ((isHdr && !IsWholeHdr(bytes, size)) || HasPackedDepth(file))
         RaiseMalformed();
     const std::unique_ptr<stbi_uc, void (*)(void*)> pixels(
         file.starts_with("P5") || file.starts_with("P6") ? LoadPnm(bytes, size, width, height, channels)

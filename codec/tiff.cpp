@@ -330,6 +330,7 @@ std::uint64_t CheckDirectory(std::string_view file, std::uint64_t offset, Budget
 {
     constexpr std::uint32_t kAscii = 2, kFirstOther = 700; // all below but texts describe the pixels
     const TiffDirectory directory(file, offset);
+    budget.TakePart(directory.tags.size() * directory.tags.size()); // as it sorts them at each unknown one
     for (const TiffDirectory::Tag& tag : directory.tags)
     {
         const bool isNeeded = tag.number < kFirstOther && tag.type != kAscii;

@@ -237,6 +237,13 @@ TEST(ReadWithStbi, ReadsOtherFormats)
     EXPECT_THROW(ReadWithStbi({hdr.data(), hdr.size() - 2}), rt::diag::IoError);
     EXPECT_FALSE(ReadWithStbi("just some text, and no image at all"));
 
+    std::string psd16("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\1\0\x10\0\3\0\0\0\0\0\0\0\0\0"
+                      "\0\0\0\0\0a?b?c?",
+                      46);
+    EXPECT_THAT(ReadWithStbi(psd16)->pixels, ElementsAre('c', 'b', 'a', 255));
+    psd16[39] = 1; // compressed
+    EXPECT_THROW(ReadWithStbi(psd16), rt::diag::IoError);
+
     // Both have 2 x 1 pixels, which are cut off.
     const std::string tga("\0\0\2\0\0\0\0\0\0\0\0\0\2\0\1\0\x18\0abcdef", 24);
     const std::string psd("8BPS\0\1\0\0\0\0\0\0\0\3\0\0\0\1\0\0\0\2\0\x08\0\3\0\0\0\0\0\0\0\0\0\0"
