@@ -187,6 +187,7 @@ void UKelvorSkeletalCharacterEntity::SetupParts(EKelvorResult& result, UKelvorTa
                     lodLevels[part]);
             }
             FollowLeader();
+            noticedMeshes_ = GetMeshes();
             BindSimulation();
             ticker_ = FTSTicker::GetCoreTicker().AddTicker(
                 TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this](float) { return Tick(); });
@@ -219,11 +220,13 @@ bool UKelvorSkeletalCharacterEntity::CanBeRead() const
                                [](const auto& part) { return IsLive(part.MeshComponent->skeletalMesh); });
 }
 
-bool UKelvorSkeletalCharacterEntity::IsBodyUpToDate() const
+/// The leader's mesh, and then those of the parts.
+TArray<TWeakObjectPtr<USkeletalMesh>> UKelvorSkeletalCharacterEntity::GetMeshes() const
 {
-    return cachedMeshAsset_ == FindLeader().skeletalMesh &&
-           std::ranges::all_of(parts_, [](const auto& part)
-                               { return part.mesh.Get() == part.MeshComponent->skeletalMesh; });
+    TArray<TWeakObjectPtr<USkeletalMesh>> meshes{FindLeader().skeletalMesh};
+    for (const FKelvorSkeletalCharacterPart& part : parts_)
+        meshes.emplace_back(part.MeshComponent->skeletalMesh);
+    return meshes;
 }
 
 /// The component whose pose it is: a live one may have a leader itself.
@@ -245,12 +248,14 @@ void UKelvorSkeletalCharacterEntity::FollowLeader()
         TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this] { BoneTransformsFinalized(); });
 }
 
-/// Tells of the end of a component, once.
+/// Notices an exchanged mesh, which may keep its pose, and tells of the end of a component, once.
 bool UKelvorSkeletalCharacterEntity::Tick()
 {
     if (AreComponentsLive())
     {
         FollowLeader();
+        if (GetMeshes() != noticedMeshes_)
+            BoneTransformsFinalized();
         return true;
     }
     OnChanged.Broadcast();
@@ -282,7 +287,7 @@ void UKelvorSkeletalCharacterEntity::Release()
 TagTree& UKelvorSkeletalCharacterEntity::FetchBody() const
 {
     const bool canBeRead = CanBeRead();
-    if (body_ && (!canBeRead || IsBodyUpToDate()))
+    if (body_ && (!canBeRead || GetMeshes() == readMeshes_))
         return *body_;
     if (!canBeRead)
         ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
@@ -303,17 +308,35 @@ TagTree& UKelvorSkeletalCharacterEntity::FetchBody() const
         body_ = std::make_shared<TagTree>();
     *body_ = boundBody_;
     cachedMeshAsset_ = leader;
-    for (FKelvorSkeletalCharacterPart& part : parts_)
-        part.mesh = part.MeshComponent->skeletalMesh;
-    guidedBody_ = nullptr;
-    Pose(*body_);
+    readMeshes_ = GetMeshes();
+    Pose();
     return *body_;
 }
 
-void UKelvorSkeletalCharacterEntity::Pose(TagTree& body) const
+/// Gives the body its present pose, and the simulated one with it.
+void UKelvorSkeletalCharacterEntity::Pose() const
 {
-    geo::Skin(body, boundBody_,
+    geo::Skin(*body_, boundBody_,
               orvan::kelvor::MakePalette(cachedMeshAsset_->bones, FindLeader().GetBoneTransforms()));
+    GuideBody();
+}
+
+/// Moves the simulated body to where the character's is, as long as a mesh with the same topology has that.
+void UKelvorSkeletalCharacterEntity::GuideBody() const
+{
+    if (!guidedBody_)
+        return;
+    const bool wasGuided = std::exchange(isBodyGuided_, MeasureTopology(*body_) == simulatedTopology_);
+    if (isBodyGuided_)
+        guidedBody_->Morph(Fetch(std::as_const(*body_), geo::kPositions), simulationService_->GetTimeStep());
+    else if (wasGuided)
+        Try(this, [] { ORVAN_RAISE(diag::RuntimeError, "simulated body has another topology"); });
+}
+
+UKelvorSkeletalCharacterEntity::FTopology UKelvorSkeletalCharacterEntity::MeasureTopology(TagTree& body)
+{
+    return {std::string(Text(geo::FetchTopologyDigest(body, false))),
+            Fetch(std::as_const(body), geo::kPositions).size()};
 }
 
 void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
@@ -325,17 +348,16 @@ void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
             if (!CanBeRead())
                 return;
             const TArray<FTransform>& pose = FindLeader().GetBoneTransforms();
-            if (pose == pose_ && (!body_ || IsBodyUpToDate()))
+            const auto meshes = GetMeshes();
+            const bool isExchanged = meshes != noticedMeshes_;
+            if (pose == pose_ && !isExchanged)
                 return;
             pose_ = pose;
-            if (body_)
-            {
-                TagTree& body = FetchBody();
-                Pose(body);
-                if (guidedBody_)
-                    guidedBody_->Morph(Fetch(std::as_const(body), geo::kPositions),
-                                       simulationService_->GetTimeStep());
-            }
+            noticedMeshes_ = meshes;
+            if (body_ && meshes == readMeshes_)
+                Pose();
+            else if (body_ && isExchanged) // or a mesh that can't be read would be reported in each frame
+                FetchBody();
             OnChanged.Broadcast();
         });
 }
@@ -345,9 +367,15 @@ void UKelvorSkeletalCharacterEntity::SimulationLocked(UKelvorDocumentReference* 
     Try(this,
         [&]
         {
+            simulatedTopology_ = std::nullopt;
+            if (!CanBeRead())
+                ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
             TagTree body = FetchBody();
+            const FTopology topology = MeasureTopology(body);
             Assign(body, "Guided");
             Merge(UKelvorDocumentReference::Dereference(shapesGraph), "Mannequin") = std::move(body);
+            simulatedTopology_ = topology;
+            simulationService_->mannequin = this;
         });
 }
 
@@ -356,9 +384,18 @@ void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulati
     Try(this,
         [&]
         {
-            guidedBody_ = state == EKelvorSimulationState::started
-                              ? dynamic_cast<physics::GuidedBody*>(FindBody("Mannequin"))
-                              : nullptr;
+            guidedBody_ = nullptr;
+            if (state == EKelvorSimulationState::stopped || !simulatedTopology_)
+                return;
+            if (simulationService_->mannequin.Get() != this)
+            {
+                LogWarning("Another character is simulated in place of this one (Path={}).",
+                           IsLive(meshComponent_) ? meshComponent_->GetPathName() : FString());
+                return;
+            }
+            guidedBody_ = dynamic_cast<physics::GuidedBody*>(FindBody("Mannequin"));
+            isBodyGuided_ = true;
+            GuideBody(); // which may have moved since it was locked
         });
 }
 

@@ -55,7 +55,6 @@ struct FKelvorSkeletalCharacterPart
 
     USkeletalMeshComponent* MeshComponent = nullptr;
     std::int32_t lodLevel = 0;
-    TWeakObjectPtr<USkeletalMesh> mesh = {}; // that the body was read from
 };
 
 /// A character of the editor's own skeletal meshes, whose body follows the pose of one of them.
@@ -93,17 +92,29 @@ public:
     void Release() override;
 
 private:
+    /// What a simulated body can't change.
+    struct FTopology
+    {
+        std::string digest;
+        std::size_t verticesNum;
+
+        friend bool operator==(const FTopology&, const FTopology&) = default;
+    };
+
+    static FTopology MeasureTopology(orvan::TagTree& body);
+
     void BoneTransformsFinalized();
     void SimulationLocked(UKelvorDocumentReference* shapesGraph);
     void SimulationStateTransitioned(EKelvorSimulationState state);
     bool AreComponentsLive() const;
     bool CanBeRead() const;
-    bool IsBodyUpToDate() const;
+    TArray<TWeakObjectPtr<USkeletalMesh>> GetMeshes() const;
     USkeletalMeshComponent& FindLeader() const;
     void FollowLeader();
     bool Tick();
     orvan::TagTree& FetchBody() const;
-    void Pose(orvan::TagTree& body) const;
+    void Pose() const;
+    void GuideBody() const;
 
     USkeletalMeshComponent* meshComponent_ = nullptr;    // whose pose the others take
     USkeletalMeshComponent* cachedMasterPose_ = nullptr; // which tells of each pose: that one or its leader
@@ -115,9 +126,13 @@ private:
     // components. It is read anew when a part gets another mesh.
     mutable orvan::TagTree boundBody_;
     mutable std::shared_ptr<orvan::TagTree> body_;
-    TArray<FTransform> pose_; // of the body
-    /// While the simulation runs, and the body is the one that it was started with.
-    mutable orvan::physics::RigidBody* guidedBody_ = nullptr;
+    mutable TArray<TWeakObjectPtr<USkeletalMesh>> readMeshes_; // that it comes from
+    TArray<TWeakObjectPtr<USkeletalMesh>> noticedMeshes_;      // at the last change
+    TArray<FTransform> pose_;                                  // of the body
+    /// While the simulation runs, if the shape in it is this character's.
+    orvan::physics::RigidBody* guidedBody_ = nullptr;
+    std::optional<FTopology> simulatedTopology_; // of the shape that it has written
+    mutable bool isBodyGuided_ = false;          // the body still has that topology
     FDelegateHandle notification_;
     FTSTicker::FDelegateHandle ticker_;
 };

@@ -231,10 +231,12 @@ void UKelvorGarmentEntity::SimulationStateTransitioned(EKelvorSimulationState st
     Try(this,
         [&]
         {
-            clothBody_ = nullptr;
             bodyAnisotropies_.clear();
+            physics::ClothBody* const formerBody = std::exchange(clothBody_, nullptr);
             if (state == EKelvorSimulationState::stopped)
             {
+                if (formerBody)
+                    formerBody->YieldMesh(FetchDocument(), geo::MakeMask({geo::kPositions}));
                 LogDebug("Garment Entity unlocked.");
                 return;
             }

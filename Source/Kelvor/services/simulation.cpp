@@ -146,7 +146,9 @@ struct UKelvorSimulationService::FSimulation
     std::unique_ptr<physics::Engine> engine;
     std::unique_ptr<physics::Scene> scene;
     std::unique_ptr<physics::Grip> grip;
-    bool isLocked = false; // OnLocked has been sent
+    bool isLocked = false;  // OnLocked has been sent
+    bool isReady = false;   // the scene is, whether or not it has any bodies
+    bool isRefused = false; // by the simulator
     bool isEnding = false;
 };
 
@@ -304,13 +306,16 @@ void UKelvorSimulationService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk,
 
 void UKelvorSimulationService::Start(EKelvorResult& result)
 {
+    std::shared_ptr<FSimulation> simulation;
     Try(result, this,
         [&]
         {
             if (simulation_)
                 ORVAN_RAISE(diag::LogicError, "simulation is already started");
             LogDebug("Starting Simulation.");
-            const auto simulation = simulation_ = std::make_shared<FSimulation>();
+            if (!FindWorld())
+                ORVAN_RAISE(diag::RuntimeError, "world context is invalid");
+            simulation = simulation_ = std::make_shared<FSimulation>();
             try
             {
                 simulation->framework = GetTarsk().GetFramework();
@@ -332,6 +337,8 @@ void UKelvorSimulationService::Start(EKelvorResult& result)
                 throw;
             }
         });
+    if (simulation && simulation->isRefused) // which has been reported
+        result = EKelvorResult::failed;
 }
 
 /// Lets the entities write their shapes, and makes engine and scene of them.
@@ -339,6 +346,7 @@ void UKelvorSimulationService::CreateScene(FSimulation& simulation)
 {
     const std::shared_ptr<TagTree> shapes = std::exchange(simulation.shapes, nullptr);
     simulation.isLocked = true;
+    mannequin = nullptr;
     OnLocked.Broadcast(orvan::kelvor::MakeDocumentReference(GetTarsk(), shapes, *shapes));
 
     // A handler may have released the service: then there is no framework, and this fails.
@@ -357,7 +365,8 @@ void UKelvorSimulationService::CreateScene(FSimulation& simulation)
     };
     using Self = UKelvorSimulationService;
     simulation.engine->SceneReady.Connect(handle(&Self::PhysicsSceneReady));
-    simulation.engine->Error.Connect([this](const TagTree& record) { PhysicsSceneError(record); });
+    simulation.engine->Error.Connect([this, &simulation](const TagTree& record)
+                                     { PhysicsSceneError(simulation, record); });
     // A local engine has the scene ready before it returns.
     simulation.scene = simulation.engine->CreateScene(*shapes);
     if (simulation.isEnding)
@@ -423,6 +432,13 @@ const TagTree& UKelvorSimulationService::GetConfiguration() const
     return Fetch<TagTree>(GetObjectTree());
 }
 
+/// The world that the simulation takes place in, as long as there is one.
+UWorld* UKelvorSimulationService::FindWorld() const
+{
+    UWorld* const world = level_ ? level_->GetWorld() : nullptr;
+    return IsLive(world) ? world : nullptr;
+}
+
 void UKelvorSimulationService::RegisterTickFunctions()
 {
     beginTick_.RegisterTickFunction(level_.Get());
@@ -440,6 +456,7 @@ void UKelvorSimulationService::UnregisterTickFunctions()
 void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
 {
     const auto simulation = simulation_; // which a handler may stop
+    simulation->isReady = true;
     activeScene_ = &scene;
     if (!scene.GetBodies())
     {
@@ -461,9 +478,16 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
     Log("Simulation started.");
 }
 
-void UKelvorSimulationService::PhysicsSceneError(const TagTree& record)
+/// An error that comes before the scene is ready means that there will be none.
+void UKelvorSimulationService::PhysicsSceneError(const FSimulation& origin, const TagTree& record)
 {
+    const auto simulation = simulation_; // which a handler may stop
     Try(this, [&] { GetTarsk().BroadcastException(record, "physics scene error handler"); });
+    if (simulation.get() != &origin || simulation_ != simulation || simulation->isReady)
+        return;
+    LogWarning("Simulation failed.");
+    simulation->isRefused = true;
+    EndSimulation();
 }
 
 void UKelvorSimulationService::PhysicsSceneAdvanced()
@@ -499,7 +523,7 @@ void UKelvorSimulationService::Advance()
     TagTree parameters;
     if (divideSubSteps_)
         MergeAssign(parameters, "TimeStep", timeStep);
-    const UWorld* const world = level_ ? level_->GetWorld() : nullptr;
+    const UWorld* const world = FindWorld();
     if (world && world->scene && Find(GetConfiguration(), kSettings / "Wind"))
     {
         const FVector velocity = DrawWind(world->scene->wind);
@@ -676,7 +700,13 @@ bool UKelvorSimulationService::Wait(const std::function<bool()>& isMet,
 
 void UKelvorSimulationService::SelectPhase(EKelvorResult& result, FString phase, std::int32_t steps)
 {
-    Try(result, this, [&] { SelectPhase(phase, steps); });
+    Try(result, this,
+        [&]
+        {
+            SelectPhase(phase, steps);
+            if (!FindOr(GetConfiguration(), kSettings / "Phases").FindUnique(ToConstString(phase)))
+                LogWarning("Phase isn't configured (Name={}).", phase);
+        });
 }
 
 void UKelvorSimulationService::SelectPhase(const FString& phase, std::int32_t steps)
@@ -729,6 +759,10 @@ void UKelvorSimulationService::AcquireGrip(EKelvorResult& result, UKelvorSimulat
     Try(result, this,
         [&]
         {
+            const TagTree* const profiles =
+                Find(GetConfiguration(), Tag("Physics") / "Rir" / "Grip"); // unless the simulator has them
+            if (profiles && !profiles->FindUnique(ToConstString(profile)))
+                LogWarning("Grip profile isn't configured (Name={}).", profile);
             gripRayOrigin_ = rayOrigin;
             gripRayDirection_ = rayDirection;
             gripProfile_ = std::move(profile);

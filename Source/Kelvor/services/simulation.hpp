@@ -149,6 +149,9 @@ public:
     /// Lets the coming steps simulate a frame of the usual length, however long it took.
     void RequestFixedStep() { fixedStep_ = true; }
 
+    /// Whose shape stands at "Mannequin", where there is room for one.
+    TWeakObjectPtr<UKelvorSimulationEntity> mannequin;
+
     FKelvorSimulationLockedDelegate OnLocked;
     FKelvorSimulationUnlockedDelegate OnUnlocked;
     FKelvorSimulationStateTransitionedDelegate OnStateTransitioned;
@@ -170,7 +173,7 @@ private:
     void CreateScene(FSimulation& simulation);
     void EndSimulation();
     void PhysicsSceneReady(orvan::physics::Scene& scene);
-    void PhysicsSceneError(const orvan::TagTree& record);
+    void PhysicsSceneError(const FSimulation& origin, const orvan::TagTree& record);
     void PhysicsSceneAdvanced();
     void PhysicsSceneCastRay(orvan::physics::Body& body, unsigned particle, unsigned token);
     void PhysicsSceneCastRayMiss(unsigned token);
@@ -182,6 +185,7 @@ private:
     void Rendezvous(const orvan::TagTree* options, const std::function<bool()>& isMet) const;
     bool Wait(const std::function<bool()>& isMet, std::chrono::nanoseconds timeout) const;
     const orvan::TagTree& GetConfiguration() const;
+    UWorld* FindWorld() const;
     UKelvorSimulationEntity* FindEntity(const orvan::physics::Body& body) const;
     void DrawGripToken();
     void BroadcastRay(UKelvorSimulationEntity* entity, std::int32_t particle, unsigned token) const;

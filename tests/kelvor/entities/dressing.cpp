@@ -30,7 +30,8 @@ constexpr float kLargerSize = 1.08f;
 class DressingTest : public ::testing::Test
 {
 protected:
-    DressingTest()
+    explicit DressingTest(std::string_view configuration = SimulatedProject::kSimulation)
+        : project(configuration)
     {
         physics::Shirt shirt = physics::MakeShirt(4);
         physics::TailorGarment(shirt.garment);
@@ -41,11 +42,7 @@ protected:
             length *= kLargerSize;
         rt::SaveDocument(project.folder / "mesh1.tbn", shirt.garment);
 
-        AActor* const actor = project.world.SpawnActor<AActor>();
-        component = NewObject<USkeletalMeshComponent>(actor);
-        component->skeletalMesh = studio::MakeSkeletalMesh(studio::MakeFigure());
-        component->SetBoneTransforms(studio::MakePose(0));
-        component->RegisterComponent();
+        component = AddFigure();
         character->AddToRoot();
         garment->AddToRoot();
         EKelvorResult result{};
@@ -62,6 +59,15 @@ protected:
         if (garment)
             garment->RemoveFromRoot();
         EXPECT_EQ(project.messages, "");
+    }
+
+    USkeletalMeshComponent* AddFigure()
+    {
+        auto* const figure = NewObject<USkeletalMeshComponent>(project.world.SpawnActor<AActor>());
+        figure->skeletalMesh = studio::MakeSkeletalMesh(studio::MakeFigure());
+        figure->SetBoneTransforms(studio::MakePose(0));
+        figure->RegisterComponent();
+        return figure;
     }
 
     void Run(int frames, float speed = 0)
@@ -201,6 +207,7 @@ TEST_F(DressingTest, WearsAnotherBodyWhenItsMeshIsExchanged)
     component->skeletalMesh = MakeFlag();
     component->SetBoneTransforms({{.translation = {5, 0, 0}}});
     RunFrame(1.0 / 30);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulated body has another topology.|");
     EXPECT_EQ(yield({}).vertices, (TArray<float>{5, 0, 0, 6, 0, 0, 5, 0, 1}));
     const UKelvorNumericGeometry& turned = yield({{0, 0, 0, 1}, {}, {1, 1, 1}}); // half a turn about z
     EXPECT_NEAR(turned.vertices[0], -5, 1e-6);
@@ -213,6 +220,68 @@ TEST_F(DressingTest, WearsAnotherBodyWhenItsMeshIsExchanged)
     EXPECT_EQ(yield({}).vertices[0], 5) << "as it was last";
     EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
 }
+
+/// What editors do with characters while a garment is simulated, in either engine.
+class EditingTest : public DressingTest, public ::testing::WithParamInterface<const char*>
+{
+protected:
+    EditingTest() : DressingTest(Configure(GetParam())) {}
+
+    static std::string Configure(const std::string& backend)
+    {
+        std::string configuration(SimulatedProject::kSimulation);
+        return configuration.replace(configuration.find("Remote"), 6, backend);
+    }
+
+    /// How far the garment is behind a figure after some steps of its way.
+    double MeasureDistance(const USkeletalMeshComponent& figure)
+    {
+        return std::abs(Yield().origin.y - figure.GetBoneTransforms()[0].translation.y);
+    }
+};
+
+TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
+{
+    constexpr double kWorn = 15;
+    // The shape that is written last is the one that is simulated.
+    USkeletalMeshComponent* const otherFigure = AddFigure();
+    auto* const other = NewObject<UKelvorSkeletalCharacterEntity>();
+    other->AddToRoot();
+    EKelvorResult result{};
+    CallFunction(other, "Setup", result, project.tarsk.Get(), otherFigure);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    Run(30, 1);
+    EXPECT_GT(MeasureDistance(*component), 2 * kWorn);
+    EXPECT_LT(MeasureDistance(*otherFigure), kWorn);
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+
+    otherFigure->DestroyComponent();
+    component->SetBoneTransforms(studio::MakePose(time = 0));
+    Run(1);
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: skeletal mesh is invalid.|");
+    Run(30, 1);
+    EXPECT_LT(MeasureDistance(*component), kWorn);
+
+    component->skeletalMesh = studio::MakeSkeletalMesh(studio::MakeFigure());
+    Run(30, 1);
+    EXPECT_LT(MeasureDistance(*component), kWorn) << "with an identical mesh";
+    USkeletalMesh* const figure = std::exchange(component->skeletalMesh, MakeFlag());
+    Run(2);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulated body has another topology.|");
+    component->skeletalMesh = figure;
+    Run(30, 1);
+    EXPECT_LT(MeasureDistance(*component), kWorn) << "with its own again";
+
+    Run(2, 1);
+    const numeric::Vector3 last =
+        dynamic_cast<physics::ClothBody&>(*garment->GetBody()).GetParticlePosition(0);
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    EXPECT_EQ(Fetch(*garment->GetDocument(), numeric::geometry::kPositions)[0], last);
+    other->RemoveFromRoot();
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, EditingTest, ::testing::Values("Remote", "RIR"));
 
 TEST_F(DressingTest, TakesThePoseOfItsLeader)
 {

@@ -49,7 +49,7 @@ public:
 
     void Lock(UKelvorDocumentReference* shapesGraph)
     {
-        UKelvorDocumentReference::Dereference(shapesGraph) = physics::SheetOverBox();
+        UKelvorDocumentReference::Dereference(shapesGraph) = shapes;
         reference = shapesGraph;
         Note("locked");
     }
@@ -59,9 +59,10 @@ public:
     void Turn(EKelvorSimulationState state)
     {
         const bool isStarted = state == EKelvorSimulationState::started;
-        body = isStarted ? physics::GetBody(Resolve(*service->GetScene()->GetBodies(),
-                                                    rt::bits::ttree::Tag("Garments") / "7"))
-                         : nullptr;
+        const ObjectTree* const node =
+            isStarted ? Find(*service->GetScene()->GetBodies(), rt::bits::ttree::Tag("Garments") / "7")
+                      : nullptr;
+        body = node ? physics::GetBody(*node) : nullptr;
         Note(isStarted ? "started" : "stopped");
     }
 
@@ -94,6 +95,7 @@ public:
     }
 
     UKelvorSimulationService* service = nullptr;
+    TagTree shapes = physics::SheetOverBox();
     physics::Body* body = nullptr;
     UKelvorDocumentReference* reference = nullptr;
     std::string events;
@@ -225,6 +227,24 @@ TEST_P(ReleasedSimulationTest, EndsInOrder)
 
 INSTANTIATE_TEST_SUITE_P(Moments, ReleasedSimulationTest,
                          ::testing::Values("started", "pre", "gripped", "post", "stopped", "unlocked"));
+
+TEST_F(SimulationTest, FailsWhenTheSceneIsRefused)
+{
+    sheet->shapes = Tree("Garments{'7'=Paper}");
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
+    EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked ");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type.|");
+
+    sheet->shapes = {};
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "with nothing to simulate";
+    EXPECT_EQ(sheet->TakeEvents(), "locked started ");
+    Run(1);
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+
+    project.world.DestroyWorld();
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: world context is invalid.|");
+}
 
 /// The old scene is still there when the new one is made, since the first call waits for it.
 TEST_F(SimulationTest, IsStartedAnewWhileItWaits)
