@@ -330,7 +330,12 @@ void UKelvorSkeletalCharacterEntity::GuideBody() const
     if (isBodyGuided_)
         guidedBody_->Morph(Fetch(std::as_const(*body_), geo::kPositions), simulationService_->GetTimeStep());
     else if (wasGuided)
-        Try(this, [] { ORVAN_RAISE(diag::RuntimeError, "simulated body has another topology"); });
+        Try(this,
+            [&]
+            {
+                ORVAN_RAISE(diag::RuntimeError, "simulated body has another topology",
+                            diag::NameInfo(ToConstString(meshComponent_->GetPathName())));
+            });
 }
 
 UKelvorSkeletalCharacterEntity::FTopology UKelvorSkeletalCharacterEntity::MeasureTopology(TagTree& body)

@@ -147,7 +147,6 @@ struct UKelvorSimulationService::FSimulation
     std::unique_ptr<physics::Scene> scene;
     std::unique_ptr<physics::Grip> grip;
     bool isLocked = false;  // OnLocked has been sent
-    bool isReady = false;   // the scene is, whether or not it has any bodies
     bool isRefused = false; // by the simulator
     bool isEnding = false;
 };
@@ -456,17 +455,13 @@ void UKelvorSimulationService::UnregisterTickFunctions()
 void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
 {
     const auto simulation = simulation_; // which a handler may stop
-    simulation->isReady = true;
     activeScene_ = &scene;
     if (!scene.GetBodies())
     {
         LogWarning("Simulation failed.");
         return;
     }
-    OnStateTransitioned.Broadcast(EKelvorSimulationState::started);
-    if (activeScene_ != &scene)
-        return;
-    RegisterTickFunctions();
+    // Whose handlers may already ask for the time step.
     const TagTree& configuration = GetConfiguration();
     combineSubSteps_ = Find(configuration, kSettings / "SubSteps" / "Combine") != nullptr;
     divideSubSteps_ = FetchOr<std::string>(configuration, kRemainder, "") == "Divide";
@@ -475,18 +470,24 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
     subStepsRemainder_ = 0;
     timeStep_ = 0;
     fixedStep_ = true;
+    OnStateTransitioned.Broadcast(EKelvorSimulationState::started);
+    if (activeScene_ != &scene)
+        return;
+    RegisterTickFunctions();
     Log("Simulation started.");
 }
 
-/// An error that comes before the scene is ready means that there will be none.
+/// An error of a scene that has no bodies yet means that it will never have any.
 void UKelvorSimulationService::PhysicsSceneError(const FSimulation& origin, const TagTree& record)
 {
     const auto simulation = simulation_; // which a handler may stop
+    const bool isRefused = simulation.get() == &origin && !(activeScene_ && activeScene_->GetBodies());
+    if (isRefused)
+        simulation->isRefused = true;
     Try(this, [&] { GetTarsk().BroadcastException(record, "physics scene error handler"); });
-    if (simulation.get() != &origin || simulation_ != simulation || simulation->isReady)
+    if (!isRefused || simulation_ != simulation)
         return;
     LogWarning("Simulation failed.");
-    simulation->isRefused = true;
     EndSimulation();
 }
 

@@ -4,7 +4,7 @@
 #include "Source/Kelvor/services/geometry_cache_composer.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "physics/engine/body.hpp"
+#include "physics/engine/scene.hpp"
 #include "physics/tailor/draping.hpp"
 #include "physics/tailor/fasteners.hpp"
 #include "physics/tailor/tailoring.hpp"
@@ -230,7 +230,10 @@ protected:
     static std::string Configure(const std::string& backend)
     {
         std::string configuration(SimulatedProject::kSimulation);
-        return configuration.replace(configuration.find("Remote"), 6, backend);
+        configuration.replace(configuration.find("Remote"), 6, backend);
+        const std::string_view parameters = "SimulationParameters: {";
+        return configuration.insert(configuration.find(parameters) + parameters.size(),
+                                    "SuspensionTimeLimit: 0.5, ");
     }
 
     /// How far the garment is behind a figure after some steps of its way.
@@ -279,6 +282,28 @@ TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
     EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
     EXPECT_EQ(Fetch(*garment->GetDocument(), numeric::geometry::kPositions)[0], last);
     other->RemoveFromRoot();
+}
+
+TEST_P(EditingTest, ChangesWhatIsAtRest)
+{
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    const auto rest = [&]
+    {
+        Run(60);
+        if (GetParam() == std::string_view("RIR")) // the other one never sleeps
+        {
+            EXPECT_EQ(project.service->GetScene()->Statistics(Tree("Suspended")), Tree("Suspended=true"));
+        }
+        return Yield();
+    };
+    const FBoxSphereBounds standing = rest();
+    EKelvorResult result{};
+    CallFunction(garment, "Grade", result, 1.f);
+    EXPECT_GT(rest().boxExtent.z, standing.boxExtent.z + 1) << "a larger size hangs lower";
+    CallFunction(project.service, "SelectPhase", result, "Idle", 10);
+    Run(30, 1);
+    EXPECT_LT(MeasureDistance(*component), 15) << "walking on";
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
 }
 
 INSTANTIATE_TEST_SUITE_P(Engines, EditingTest, ::testing::Values("Remote", "RIR"));

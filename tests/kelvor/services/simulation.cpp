@@ -4,6 +4,8 @@
 #include "tests/kelvor/services/simulated_project.hpp"
 #include "tests/physics/simulator/module.hpp"
 
+#include <gmock/gmock.h>
+
 #include <array>
 #include <limits>
 
@@ -323,6 +325,11 @@ protected:
 
 TEST_F(LocalSimulationTest, RunsInTheModulesOwnProcess)
 {
+    sheet->shapes = Tree("Garments{'7'=Paper{Streams{Vertices{Positions=x}}}}");
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::failed) << "refused, as in another process";
+    EXPECT_EQ(sheet->TakeEvents(), "locked unlocked ");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid shape type.|");
+    sheet->shapes = physics::SheetOverBox();
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
     EXPECT_EQ(sheet->TakeEvents(), "locked started ");
     auto& cloth = dynamic_cast<physics::ClothBody&>(*sheet->body);
@@ -337,6 +344,40 @@ TEST_F(LocalSimulationTest, RunsInTheModulesOwnProcess)
     project.Call("Start");
     EXPECT_EQ(sheet->TakeEvents(), "locked started stopped unlocked ");
     EXPECT_FALSE(project.service->Locked());
+}
+
+TEST(SimulationNames, AreToldWhenTheyAreNotConfigured)
+{
+    SimulatedProject project(
+        "Runtime: {Diagnostics: {Logging: {Severity: {Inert: Info}, Directory: '%ORVAN_KELVOR_PATH%', Sinks: "
+        "{TextFile: {File: log.txt}}}}, Execution: {Proactor: }, Communication: {Router: }}\n"
+        "Physics: {Rir: {Grip: {Soft: }}}\n"
+        "Kelvor: {Simulation: {Phases: {Idle: }}}\n");
+    USheet* const sheet = NewObject<USheet>();
+    sheet->AddToRoot();
+    sheet->Bind(*project.service);
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    EKelvorResult result{};
+    for (const char* const phase : {"Idle", "Idel"})
+    {
+        CallFunction(project.service, "SelectPhase", result, phase);
+        EXPECT_EQ(result, EKelvorResult::then);
+    }
+    for (const char* const profile : {"Soft", "Sfot"})
+    {
+        UKelvorSimulationEntity* entity = nullptr;
+        CallFunction(project.service, "AcquireGrip", result, entity, FVector{0, 0, 50}, FVector{0, 0, -1}, -1,
+                     profile);
+        EXPECT_TRUE(CallFunction<bool>(project.service, "Gripped"));
+    }
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    CallFunction(project.tarsk.Get(), "Release");
+    const std::string log = project.folder.Read("log.txt");
+    EXPECT_THAT(log, ::testing::HasSubstr("Phase isn't configured (Name=Idel)."));
+    EXPECT_THAT(log, ::testing::HasSubstr("Grip profile isn't configured (Name=Sfot)."));
+    EXPECT_THAT(log, ::testing::Not(::testing::HasSubstr("configured (Name=Idle)")));
+    EXPECT_THAT(log, ::testing::Not(::testing::HasSubstr("configured (Name=Soft)")));
+    sheet->RemoveFromRoot();
 }
 
 class WindySimulationTest : public LocalSimulationTest
