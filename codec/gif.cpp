@@ -119,32 +119,7 @@ std::uint16_t GetDelay(const MetadataItem& item)
     return delay;
 }
 
-/// Leaves out of each frame what the one before it shows already. False if they differ in size, or if
-/// something shows through one of them, which needs an empty place.
-bool KeepChanges(std::span<Image> frames)
-{
-    for (const Image& frame : frames)
-    {
-        if (frame.width != frames[0].width || frame.height != frames[0].height)
-            return false;
-        for (const std::uint8_t* pixel = frame.pixels.begin(); pixel != frame.pixels.end(); pixel += 4)
-            if (IsTransparent(pixel))
-                return false;
-    }
-    for (std::size_t i = frames.size() - 1; i > 0; --i)
-    {
-        const std::uint8_t* old = frames[i - 1].pixels.begin();
-        for (std::uint8_t* pixel = frames[i].pixels.begin(); pixel != frames[i].pixels.end(); pixel += 4)
-        {
-            if (std::memcmp(pixel, old, 3) == 0)
-                pixel[3] = 0;
-            old += 4;
-        }
-    }
-    return true;
-}
-
-void WriteFrame(GifFileType& gif, const Image& image, int delay, int disposal)
+void WriteFrame(GifFileType& gif, const Image& image, int delay)
 {
     IndexedImage indexed = MakeIndexed(image);
     constexpr int kColorCount = 256;
@@ -156,7 +131,8 @@ void WriteFrame(GifFileType& gif, const Image& image, int delay, int disposal)
                                return GifColorType{color.red, color.green, color.blue};
                            });
 
-    GraphicsControlBlock control{disposal, false, delay, NO_TRANSPARENT_COLOR};
+    // Each frame is a whole picture, so none may show through the next one.
+    GraphicsControlBlock control{DISPOSE_BACKGROUND, false, delay, NO_TRANSPARENT_COLOR};
     if (indexed.transparentIndex)
         control.TransparentColor = *indexed.transparentIndex;
     GifByteType extension[4];
@@ -246,10 +222,8 @@ std::string WriteGif(std::span<Image> frames, const MetadataItem& item)
     CheckWritten(EGifPutScreenDesc(gif.get(), width, height, kColorBits, 0, nullptr), *gif);
     if (isAnimation)
         WriteLoop(*gif);
-    // No frame may show through the next one if that is a whole picture.
-    const int disposal = isAnimation && KeepChanges(frames) ? DISPOSE_DO_NOT : DISPOSE_BACKGROUND;
     for (const Image& frame : frames)
-        WriteFrame(*gif, frame, delay, disposal);
+        WriteFrame(*gif, frame, delay);
     int error = 0;
     if (EGifCloseFile(gif.release(), &error) != GIF_OK)
         RaiseUnwritable("system call failed", "the file could not be finished");

@@ -21,6 +21,11 @@ struct Group
     std::uint64_t GetMean(std::size_t channel) const { return (sums[channel] + count / 2) / count; }
 };
 
+bool IsTransparent(const std::uint8_t* pixel)
+{
+    return pixel[3] < 128;
+}
+
 std::uint32_t GetKey(const std::uint8_t* pixel, std::uint32_t mask)
 {
     return (pixel[0] | std::uint32_t{pixel[1]} << 8 | std::uint32_t{pixel[2]} << 16) & mask;

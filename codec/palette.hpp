@@ -22,13 +22,8 @@ struct IndexedImage
     std::vector<std::uint8_t> pixels;
 };
 
-/// Whether a pixel of a Bgra8 image is closer to nothing than to its colour.
-inline bool IsTransparent(const std::uint8_t* pixel)
-{
-    return pixel[3] < 128;
-}
-
-/// The colours of a Bgra8 image, or the means of similar ones if there are too many.
+/// The colours of a Bgra8 image, or the means of similar ones if there are too many. Pixels that are more
+/// than half transparent are wholly so.
 IndexedImage MakeIndexed(const Image& image);
 
 } // namespace orvan::codec

@@ -114,24 +114,6 @@ TEST(WriteFrames, MakesAnimations)
     EXPECT_EQ(Read(file).at(1).image.pixels, picture.pixels);
 }
 
-/// Each frame is drawn over the one before it.
-TEST(WriteFrames, StoresWhatMoves)
-{
-    Image first = MakePicture(PixelFormat::Bgra8);
-    for (std::size_t i = 3; i < first.pixels.size(); i += 4)
-        first.pixels[i] = 255;
-    Image second = first;
-    second.pixels[4] ^= 1;
-    const std::vector<Frame> frames =
-        Read(WriteFrames(Container::Gif, {first, second, second}, {"/grctlext/Delay", "4"}));
-    ASSERT_EQ(frames.size(), 3u);
-    EXPECT_EQ(frames[0].image.pixels, first.pixels);
-    Image change = MakeImage(PixelFormat::Bgra8, 7, 5);
-    std::memcpy(change.pixels.data() + 4, second.pixels.data() + 4, 4);
-    EXPECT_EQ(frames[1].image.pixels, change.pixels);
-    EXPECT_EQ(frames[2].image.pixels, MakeImage(PixelFormat::Bgra8, 7, 5).pixels);
-}
-
 /// A GIF file has no more than 256 colours.
 TEST(WriteFrames, TakesSimilarColorsTogether)
 {
