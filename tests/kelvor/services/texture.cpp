@@ -386,6 +386,10 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
     EXPECT_EQ(frames[1]->GetPixelFormat(), PF_G16);
     EXPECT_EQ(metadata, "a shirt");
 
+    EXPECT_EQ(write(two, "gif", "7", "/grctlext/Delay"), "");
+    EXPECT_TRUE(project.folder.Read("cloth.dat").starts_with("GIF89a"));
+    EXPECT_EQ(write(two, "tiff", "a shirt", "/ifd/{ushort=270}"), "");
+
     // What fails leaves the file as it was.
     constexpr const char* kNoFormat = "Error occurred: format is not supported.|";
     constexpr const char* kNoFrames = "Error occurred: multi-frame images and metadata is not supported.|";
