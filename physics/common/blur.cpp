@@ -231,9 +231,11 @@ private:
                 const_cast<T*>(values.data())};
     }
 
+    /// Everything after it needs its results, and a queue needn't keep its order.
     void Enqueue(const compute::kernel& kernel)
     {
         queue_.enqueue_1d_range_kernel(kernel, 0, verticesNum_, 0);
+        queue_.enqueue_barrier();
     }
 
     compute::command_queue queue_;

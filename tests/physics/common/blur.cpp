@@ -55,17 +55,17 @@ TagTree Sheet(int side)
     return mesh;
 }
 
-/// What has an OpenCL device if it is asked for.
+/// What has an OpenCL device if it is given settings for one.
 class Process
 {
 public:
-    explicit Process(bool withDevice = false)
+    explicit Process(const char* device = nullptr)
     {
         Register(objects, &configuration);
-        if (!withDevice)
+        if (!device)
             return;
         const testing::OpenClCache cache;
-        controller_ = rt::exec::CreateComputeController({});
+        controller_ = rt::exec::CreateComputeController(Tree(device));
         Register(objects, controller_.get());
         Register(objects, &controller_->GetQueue());
     }
@@ -150,17 +150,21 @@ TEST(Blur, LeavesOutIndicesOutOfRange)
 TEST(Blur, IsTheSameOnADevice)
 {
     const Process host;
-    const Process device(true);
-    const auto onDevice = CreateBlurAlgorithm(device.objects);
     const auto onHost = CreateBlurAlgorithm(host.objects);
-    for (const int side : {50, 0, 20})
+    for (const char* const settings : {"", "Queue{OutOfOrder=true}"})
     {
-        const TagTree mesh = Sheet(side);
-        std::vector<float> values(side * side);
-        for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
-            values[vertex] = std::sin(float(vertex * vertex));
-        EXPECT_THAT(Blurred(*onDevice, mesh, values),
-                    Pointwise(FloatNear(1e-5f), Blurred(*onHost, mesh, values)));
+        const Process device(settings);
+        const auto onDevice = CreateBlurAlgorithm(device.objects);
+        for (const int side : {50, 0, 20})
+        {
+            const TagTree mesh = Sheet(side);
+            std::vector<float> values(side * side);
+            for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
+                values[vertex] = std::sin(float(vertex * vertex));
+            EXPECT_THAT(Blurred(*onDevice, mesh, values),
+                        Pointwise(FloatNear(1e-5f), Blurred(*onHost, mesh, values)))
+                << settings;
+        }
     }
 }
 
