@@ -13,13 +13,6 @@ namespace geometry = numeric::geometry;
 namespace solver = physics::solver;
 using physics::ReadVectorTree;
 
-SharedNames::~SharedNames()
-{
-    physics::SharedMemory::RemoveName(memory);
-    physics::SharedMutex::RemoveName(inputMutex);
-    physics::SharedMutex::RemoveName(outputMutex);
-}
-
 Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.objects = objects}
 {
     ApplyParameters(physics::MakeDefaultParameters());
@@ -94,12 +87,12 @@ void Scene::ShareMemory(std::span<TagTree* const> descriptions)
         return;
 
     const SharedNames& names = sharedNames_.emplace();
-    const auto memory = physics::SharedMemory::Create(names.memory, size);
-    world_.inputMutex = physics::SharedMutex::Create(names.inputMutex);
-    world_.outputMutex = physics::SharedMutex::Create(names.outputMutex);
+    const auto memory = physics::SharedMemory::Create(names.GetMemory(), size);
+    world_.inputMutex = physics::SharedMutex::Create(names.GetInputMutex());
+    world_.outputMutex = physics::SharedMutex::Create(names.GetOutputMutex());
     TagTree& ipc = description_.Emplace(0, "Ipc").tree;
-    DocComposer{ipc}("Memory", names.memory)("InputMutex", names.inputMutex)("OutputMutex",
-                                                                             names.outputMutex);
+    DocComposer{ipc}("Memory", names.GetMemory())("InputMutex", names.GetInputMutex())(
+        "OutputMutex", names.GetOutputMutex());
 
     std::uint64_t offset = 0;
     for (std::size_t index = 0; index < bodies_.size(); ++index)

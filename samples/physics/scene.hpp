@@ -1,21 +1,10 @@
 #pragma once
 
 #include "samples/physics/body.hpp"
+#include "samples/physics/shared_names.hpp"
 
 namespace orvan::simulator
 {
-
-/// What the memory of a scene and its mutexes are called until they are open on both sides.
-struct SharedNames
-{
-    SharedNames() = default;
-    SharedNames(const SharedNames&) = delete;
-    ~SharedNames();
-
-    const std::string memory = physics::MakeUniqueName("Kelvor.{}.Memory");
-    const std::string inputMutex = physics::MakeUniqueName("Kelvor.{}.Input");
-    const std::string outputMutex = physics::MakeUniqueName("Kelvor.{}.Output");
-};
 
 /// What a module wants to be simulated. Contents are those of its commands, and of the answers to them.
 class Scene

@@ -8,6 +8,7 @@
 #include <boost/filesystem/operations.hpp>
 #include <gmock/gmock.h>
 
+#include <fstream>
 #include <numbers>
 #include <numeric>
 #include <sys/resource.h>
@@ -366,6 +367,18 @@ TEST_F(CommandTest, LeavesNoNamesOfSharedMemoryBehind)
     EXPECT_ANY_THROW(SharedMemory::Open(name));
 }
 
+TEST(SharedNames, OfAKilledProcessAreRemoved)
+{
+    const std::string prefix = MakeUniqueName("Kelvor.{}");
+    SharedMemory::Create(prefix + ".Memory", 1);
+    std::ofstream("/dev/shm/" + prefix + ".Lock");
+    const simulator::SharedNames other;
+    SharedMemory::Create(other.GetMemory(), 1);
+    const simulator::SharedNames next;
+    EXPECT_ANY_THROW(SharedMemory::Open(prefix + ".Memory"));
+    SharedMemory::Open(other.GetMemory());
+}
+
 TEST_F(CommandTest, LeavesNoNamesBehindIfItCannotShareAll)
 {
     // No other test has memory of this size.
@@ -386,12 +399,12 @@ TEST_F(CommandTest, LeavesNoNamesBehindIfItCannotShareAll)
     };
 
     const auto before = countMemories();
-    // There is a file for the memory, but none for the mutexes.
+    // There are files for the names and the memory, but none for the mutexes.
     rlimit limit;
     ::getrlimit(RLIMIT_NOFILE, &limit);
     const int free = ::dup(STDIN_FILENO);
     ::close(free);
-    const rlimit low{static_cast<rlim_t>(free) + 1, limit.rlim_max};
+    const rlimit low{static_cast<rlim_t>(free) + 2, limit.rlim_max};
     {
         const rt::bits::os::ScopedChange restoration([&] { ::setrlimit(RLIMIT_NOFILE, &limit); });
         ::setrlimit(RLIMIT_NOFILE, &low);
