@@ -381,7 +381,7 @@ void UKelvorGarmentEntity::BuildBoundaries()
             Assign(*own, 0); // or whoever stores the garment and loads it again would get it twice
         MergeAssign(look, "Thickness", pattern.Thickness);
     }
-    physics::ApplyBoundaryProperties(garment, 0.01f);
+    physics::ApplyBoundaryProperties(garment, orvan::kelvor::kThicknessUnit);
 
     const float error =
         FetchOr(Fetch<TagTree>(GetObjectTree()), Tag("Kelvor") / "Garment" / "Boundary" / "Error", 0.1f);

@@ -20,9 +20,6 @@ using numeric::Vector4;
 namespace
 {
 
-/// Thicknesses and biases are whole numbers of this length.
-constexpr float kUnit = 0.01f;
-
 void Normalize(std::span<Vector3> vectors)
 {
     for (Vector3& vector : vectors)
@@ -118,8 +115,8 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
     const auto faceNormals = ResizeStream<Vector3>(geometry.normals, 2 * count);
     for (std::size_t vertex = 0; vertex < count; ++vertex)
     {
-        const float bias = kUnit * biases[vertex];
-        const float half = kUnit / 2 * thicknesses[mapping[vertex]];
+        const float bias = kThicknessUnit * biases[vertex];
+        const float half = kThicknessUnit / 2 * thicknesses[mapping[vertex]];
         vertices[vertex] = SwapAxes(positions[vertex] + normals[vertex] * (bias + half));
         vertices[count + vertex] = SwapAxes(positions[vertex] + normals[vertex] * (bias - half));
         faceNormals[vertex] = SwapAxes(normals[vertex]);
@@ -197,9 +194,9 @@ void FillBoundaryGeometry(UKelvorNumericGeometry& geometry, const TagTree& compo
     {
         for (const int index : {previous, middle, next})
             rt::bits::CheckIndex(static_cast<std::size_t>(index), positions.size());
-        const physics::WingFrame frame =
-            physics::MakeWingFrame(positions[previous], positions[middle], positions[next], normals[middle],
-                                   kUnit * biases[middle], kUnit / thickness * thicknesses[mapping[middle]]);
+        const physics::WingFrame frame = physics::MakeWingFrame(
+            positions[previous], positions[middle], positions[next], normals[middle],
+            kThicknessUnit * biases[middle], kThicknessUnit / thickness * thicknesses[mapping[middle]]);
         for (std::size_t point = 0; point < pointsNum; ++point, ++vertex)
         {
             const Vector3 normal = frame.basis * pointNormals[point];

@@ -11,6 +11,9 @@
 namespace orvan::kelvor
 {
 
+/// A tailored garment's thicknesses and biases are whole numbers of this length.
+constexpr float kThicknessUnit = 0.01f;
+
 /// Gives the unwelded vertices of all patterns the places and frames that the garment's present positions
 /// have. Seams get smooth normals, cuts sharp ones.
 void PlacePatterns(TagTree& garment);
