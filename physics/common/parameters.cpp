@@ -10,10 +10,12 @@ TagTree MakeDefaultParameters()
 {
     const solver::Parameters parameters;
     TagTree tree;
-    DocComposer{tree}("TimeStep", 0.01f)("SolverIterations", 30)("VelocityLimit", parameters.velocityLimit)(
-        "Gravity", MakeVectorTree(parameters.gravity))(Tag("Wind") / "Drag",
-                                                       parameters.drag)("Snapping", parameters.snapping)(
-        "SelfCollision", parameters.selfCollision)("HeatmapBlurDistance", 6)("HeatmapBlurIterations", 12);
+    DocComposer compose{tree};
+    compose("TimeStep", 0.01f)("SolverIterations", 30)("VelocityLimit", parameters.velocityLimit);
+    compose("Gravity", MakeVectorTree(parameters.gravity))(Tag("Wind") / "Drag", parameters.drag);
+    compose("Snapping", parameters.snapping)("SelfCollision", parameters.selfCollision);
+    compose("HeatmapBlurDistance", 6)("HeatmapBlurIterations", 12)("SuspensionTimeLimit", 0);
+    compose(Tag("Floor") / "Normal"); // without a direction: there is none
     return tree;
 }
 

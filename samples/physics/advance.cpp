@@ -65,6 +65,8 @@ Advance::~Advance()
 void Advance::Step()
 {
     const auto start = Clock::now();
+    for (const auto& [name, body] : scene_.bodies_)
+        body->PrepareStep();
     solver::Solver& solver = *scene_.world_.solver;
     solver.Step(scene_.world_.timeStep);
     ++stepsMade_;

@@ -57,6 +57,9 @@ public:
     /// know.
     virtual void Perform(std::string_view command, const TagTree& content) = 0;
 
+    /// To be called before each step.
+    virtual void PrepareStep() {}
+
     /// What the module gets to know after some steps, by what it has asked for; nothing if that is nothing.
     virtual std::optional<TagTree> Report(const TagTree& request) = 0;
 

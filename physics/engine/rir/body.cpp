@@ -20,6 +20,9 @@ using numeric::sda::Srt;
 namespace
 {
 
+constexpr char kInvalidBones[] = "number of bones is invalid";
+constexpr char kInvalidParticles[] = "number of particles is invalid";
+
 [[noreturn]] void RaiseInvalidNumber(const const_string& phrase, std::size_t number)
 {
     ORVAN_RAISE(EngineError, phrase, rt::diag::ValueInfo<std::uint64_t>(number));
@@ -83,18 +86,19 @@ public:
         for (int bone = 0; areInOrder && bone < static_cast<int>(bonesNum_); ++bone)
             areInOrder = parents[bone] >= -1 && parents[bone] < bone;
         if (!areInOrder)
-            RaiseInvalidNumber("number of bones is invalid", parents.size());
+            RaiseInvalidNumber(kInvalidBones, parents.size());
 
         isSkinnedByEngine_ = isEngine;
         parents_.assign(parents.begin(), parents.end());
         for (auto* const bones : {&poseAdjustments_, &inverseBindPose_, &pose_})
             bones->resize(bonesNum_);
+        static const rt::bits::ttree::Path kStreams[] = {
+            geometry::kBoneIndices,     geometry::kBoneWeights,     kPositions,
+            geometry::kPoseAdjustments, geometry::kInverseBindPose, geometry::kPose};
         TagTree request;
-        for (const rt::bits::ttree::Path& path :
-             {rt::bits::ttree::Path(geometry::kPoseAdjustments),
-              rt::bits::ttree::Path(geometry::kInverseBindPose), rt::bits::ttree::Path(geometry::kPose)})
+        for (const rt::bits::ttree::Path& path : kStreams)
         {
-            if (Find(mesh, path))
+            if (bonesNum_ != 0 && Find(mesh, path))
                 Merge(request, path);
         }
         UpdateMesh(mesh, request);
@@ -109,24 +113,28 @@ public:
         RirRigidBodyImpl::UpdateMesh(mesh, rest);
 
         bool hasChanged = false;
-        const auto take = [&](auto& target, const auto& path, std::size_t least = 0)
+        const auto take = [&](auto& target, const auto& path, std::size_t least, const const_string& phrase)
         {
             if (!Find(request, path))
                 return false;
             const auto& source = Fetch(mesh, path);
             if (source.size() < least)
-                RaiseInvalidNumber("number of bones is invalid", source.size());
+                RaiseInvalidNumber(phrase, source.size());
             target.assign(source.begin(), source.end());
             return hasChanged = true;
         };
-        take(boneIndices_, geometry::kBoneIndices);
-        if (take(boneWeights_, geometry::kBoneWeights) && isSkinnedByEngine_)
+        const auto takeOfParticles = [&](auto& target, const auto& path)
+        { return take(target, path, GetVertices().count, kInvalidParticles); };
+        const auto takeOfBones = [&](auto& target, const auto& path)
+        { return take(target, path, bonesNum_, kInvalidBones); };
+        takeOfParticles(boneIndices_, geometry::kBoneIndices);
+        if (takeOfParticles(boneWeights_, geometry::kBoneWeights) && isSkinnedByEngine_)
             kernel_.SetBonesWeights(material_, boneWeights_);
-        if (take(sourcePositions_, kPositions) && isSkinnedByEngine_)
+        if (takeOfParticles(sourcePositions_, kPositions) && isSkinnedByEngine_)
             kernel_.SetBonesSourceVertices(material_, sourcePositions_);
-        take(poseAdjustments_, geometry::kPoseAdjustments, bonesNum_);
-        take(inverseBindPose_, geometry::kInverseBindPose, bonesNum_);
-        take(pose_, geometry::kPose, bonesNum_);
+        takeOfBones(poseAdjustments_, geometry::kPoseAdjustments);
+        takeOfBones(inverseBindPose_, geometry::kInverseBindPose);
+        takeOfBones(pose_, geometry::kPose);
         if (!hasChanged || !hasSkeleton)
             return;
 
@@ -142,7 +150,7 @@ public:
     {
         const auto& pose = Fetch(mesh, geometry::kPose);
         if (pose.size() < bonesNum_ || parents_.size() < bonesNum_)
-            RaiseInvalidNumber("number of bones is invalid", std::min(pose.size(), parents_.size()));
+            RaiseInvalidNumber(kInvalidBones, std::min(pose.size(), parents_.size()));
         if (bonesNum_ == 0)
             return;
         pose_.assign(pose.begin(), pose.end());
@@ -172,6 +180,8 @@ private:
         const auto choose = [&]<typename T>(const auto& path, const std::vector<T>& own)
         {
             const auto* const given = TryFetch(mesh, path);
+            if (given && given->size() < GetVertices().count)
+                RaiseInvalidNumber(kInvalidParticles, given->size());
             return given ? std::span<const T>(*given) : std::span<const T>(own);
         };
         std::vector<Vector3> positions(GetVertices().count);
@@ -332,7 +342,7 @@ void RirPolyhedralBodyImpl::GetParticlesPositions(std::span<Vector3> positions) 
 {
     const auto [first, count] = GetVertices();
     if (positions.size() != count)
-        RaiseInvalidNumber("number of particles is invalid", positions.size());
+        RaiseInvalidNumber(kInvalidParticles, positions.size());
     if (kernel_.GetHardwareType() == RirKernel::kGpuSimulator && simulator_.GetStepsNum() != 0)
         std::ranges::copy(kernel_.GetVerticesTotal().subspan(first, count), positions.begin());
     else
@@ -343,7 +353,7 @@ void RirPolyhedralBodyImpl::SetPositions(std::span<const Vector3> positions)
 {
     const unsigned count = GetVertices().count;
     if (positions.size() < count)
-        RaiseInvalidNumber("number of particles is invalid", positions.size());
+        RaiseInvalidNumber(kInvalidParticles, positions.size());
     kernel_.CheckChange(simulator_.QV_SetVertices(material_, positions.first(count)), "QV_SetVertices");
 }
 

@@ -1,6 +1,7 @@
 #include "physics/engine/rir/engine.hpp"
 
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/parameters.hpp"
 #include "physics/common/speeds.hpp"
 #include "physics/engine/rir/body.hpp"
 #include "physics/engine/vector_tree.hpp"
@@ -39,9 +40,7 @@ public:
 
     void Advance(unsigned steps, const TagTree* parameters) override
     {
-        TagTree former = parameters ? GetParameters(*parameters) : TagTree();
-        if (parameters && Find(*parameters, "Wind"))
-            former.Append("Wind", DescribeWind());
+        const TagTree former = parameters ? GetPresent(*parameters) : TagTree();
         if (parameters)
             SetParameters(*parameters);
         durations_ = {};
@@ -67,6 +66,7 @@ public:
     void SetParameters(const TagTree& parameters) override
     {
         kernel_->SetParameters(&parameters);
+        Combine(parameters_, parameters, Combiner::ReplaceChildren);
         DumpAt("ParametersSetup");
     }
 
@@ -119,7 +119,7 @@ private:
         unsigned other;
     };
 
-    TagTree DescribeWind() const;
+    TagTree GetPresent(const TagTree& request) const;
     void BuildGraph(TagTree& shapes);
     void AddBody(std::unique_ptr<RirPolyhedralBodyImpl> body);
     void InitializeMaterials();
@@ -145,21 +145,23 @@ private:
     /// Each is the material of its position.
     std::vector<std::unique_ptr<RirPolyhedralBodyImpl>> bodies_;
     ObjectTree graph_;
+    /// Those in force, of which the kernel tells only some. The configured ones are above them.
+    TagTree parameters_ = MakeDefaultParameters();
     /// With those that were left out because everything was at rest.
     unsigned steps_ = 0;
     Durations durations_ = {};
 };
 
-/// The wind as a parameter, which the kernel doesn't tell with the others.
-TagTree RirSceneImpl::DescribeWind() const
+/// The values that those have now which others are to replace for some time.
+TagTree RirSceneImpl::GetPresent(const TagTree& request) const
 {
-    Vector3 velocity = {};
-    float drag = 0;
-    float lift = 0;
-    kernel_->Check(simulator_.QV_GetWind(velocity, drag, lift), "QV_GetWind");
-    TagTree wind;
-    DocComposer{wind}("Velocity", MakeVectorTree(velocity * -1))("Drag", drag)("Lift", lift);
-    return wind;
+    TagTree present = kernel_->GetParameters(request);
+    for (const auto& [tag, value] : parameters_)
+    {
+        if (Find(request, tag))
+            Merge(present, tag, value, Combiner::ReplaceRoot);
+    }
+    return present;
 }
 
 void RirSceneImpl::BuildGraph(TagTree& shapes)

@@ -67,6 +67,18 @@ TagTree DressedBox()
     return shapes;
 }
 
+/// Two bones, of which the first one holds all particles.
+void AddSkeleton(TagTree& mesh, std::size_t particlesNum)
+{
+    Store(mesh, geometry::kBoneIndices, std::vector<numeric::Bytes4>(particlesNum, {0, 1, 0, 0}));
+    Store(mesh, geometry::kBoneWeights, std::vector<numeric::Vector4>(particlesNum, {1, 0, 0, 0}));
+    Store(mesh, geometry::kBoneParents, std::vector{-1, 0});
+    for (const auto& path :
+         {rt::bits::ttree::PathExpr(geometry::kPoseAdjustments),
+          rt::bits::ttree::PathExpr(geometry::kInverseBindPose), rt::bits::ttree::PathExpr(geometry::kPose)})
+        Store(mesh, path, std::vector<numeric::Srt>(2));
+}
+
 class RirSceneTest : public ::testing::Test
 {
 protected:
@@ -138,6 +150,102 @@ TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
     advance(40);
     EXPECT_GT(buttonWidth(), 3);
     EXPECT_TRUE(remote_.errors.empty());
+}
+
+TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
+{
+    TagTree shapes = DressedBox();
+    TagTree& wearer = Resolve(shapes, "Wearer");
+    const std::vector<Vector3> box = MakeBox({6, 5, 6}).positions;
+    AddSkeleton(wearer, box.size());
+    AddShape(shapes, "Garments.8", "Cloth", MakeSheet(kSide, 20, 8));
+    const TagTree& garment = Resolve(shapes, Tag("Garments") / "7");
+    const auto moved = [&](const Vector3& way)
+    {
+        std::vector<Vector3> positions = box;
+        for (Vector3& position : positions)
+            position += way;
+        return positions;
+    };
+    const auto poseAt = [](const Vector3& place)
+    {
+        TagTree pose;
+        Store(pose, geometry::kPose, std::vector<numeric::Srt>{{.translation = place}, {}});
+        return pose;
+    };
+    const auto advanceBy = [](float timeStep)
+    {
+        return [timeStep](Module& module)
+        {
+            const TagTree parameters = Tree("TimeStep=" + std::to_string(timeStep));
+            module.Advance(1, &parameters);
+        };
+    };
+    const auto set = [](const char* parameters)
+    { return [parameters](Module& module) { module.scene->SetParameters(Tree(parameters)); }; };
+    const auto wearerOf = [](Module& module) -> GuidedBody& { return module.Get<GuidedBody>("Wearer"); };
+
+    const std::pair<const char*, std::function<void(Module&)>> events[] = {
+        {"nothing", [](Module&) {}},
+        {"a morph that is shorter than a step",
+         [&](Module& module) {
+             wearerOf(module).Morph(moved({0, 0.5f, 0}), 0.004f);
+         }},
+        {"a short step", advanceBy(0.004f)},
+        {"a morph without a time", [&](Module& module) { wearerOf(module).Morph(moved({}), std::nullopt); }},
+        {"a longer step", advanceBy(0.02f)},
+        {"bones",
+         [&](Module& module) { wearerOf(module).SetupAnimation(wearer, args::SkinningProvider::Body); }},
+        {"a pose",
+         [&](Module& module) {
+             wearerOf(module).Animate(poseAt({0.2f, 0.2f, 0}));
+         }},
+        {"another short step", advanceBy(0.003f)},
+        {"a jump",
+         [&](Module& module)
+         {
+             TagTree mesh;
+             Store(mesh, kPositions, moved({3, 5, 0}));
+             wearerOf(module).UpdateMesh(mesh, geometry::MakeMask({kPositions}));
+         }},
+        {"a pose after it",
+         [&](Module& module) {
+             wearerOf(module).Animate(poseAt({0, 0.1f, 0}));
+         }},
+        {"wind", set("Wind{Velocity{x=200}}")},
+        {"wind without drag", set("Wind{Velocity{x=200}, Drag=0}")},
+        {"calm", set("Wind")},
+        {"no collisions", set("SelfCollision=false")},
+        {"collisions", set("SelfCollision=true")},
+        {"other gravity for some steps",
+         [](Module& module)
+         {
+             const TagTree parameters = Tree("Gravity{x=300}, VelocityLimit=100, Snapping=false");
+             module.Advance(3, &parameters);
+         }},
+        {"another material", [](Module& module)
+         { Garment(module).SetProperties(Tree("Thickness=0.3, InverseMass=9, Damping=nan")); }},
+        {"the garment's materials",
+         [&](Module& module) { Garment(module).UpdateProperties(garment, {}, {}, {}, true); }},
+        {"layers", [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
+        {"a push",
+         [](Module& module) {
+             Garment(module).PullParticle(5, {0, 300, 0});
+         }},
+        {"a halt", [](Module& module) { Garment(module).Stop(); }},
+    };
+    for (Module* const module : {&remote_, &local_})
+        module->Start(shapes);
+    for (const auto& [name, happen] : events)
+    {
+        for (Module* const module : {&remote_, &local_})
+        {
+            happen(*module);
+            module->Advance(5);
+        }
+        ASSERT_LT(GetDifference(), 0.01f) << name;
+        EXPECT_EQ(std::exchange(remote_.errors, {}), std::vector<std::string>()) << name;
+    }
 }
 
 TEST_F(RirSceneTest, GoesOnFromASavedState)
@@ -225,7 +333,8 @@ TEST_F(RirSceneTest, AnswersQuestionsAboutBodies)
               Tree("SolverDuration, CdDuration, CrDuration, OtherDuration"));
     unsigned advancesNum = 0;
     local_.scene->Advanced.Connect([&] { ++advancesNum; });
-    const TagTree parameters = Tree("TimeStep=0.005, SuspensionTimeLimit=0.02");
+    const TagTree parameters = Tree("TimeStep=0.005, SuspensionTimeLimit=0");
+    local_.scene->SetParameters(Tree("SuspensionTimeLimit=0.02"));
     local_.scene->Advance(0, &parameters);
     local_.scene->Advance(40, nullptr);
     EXPECT_EQ(advancesNum, 2u);
@@ -315,14 +424,10 @@ TEST_F(RirSceneTest, MovesACharacterWithItsBones)
     const std::vector<Vector3> box = MakeBox({6, 5, 6}).positions;
     TagTree shapes = DressedBox();
     TagTree& wearer = Resolve(shapes, "Wearer");
-    std::vector<numeric::Bytes4> bones(box.size(), {0, 9, 0, 0}); // of which one isn't there
+    AddSkeleton(wearer, box.size());
+    const std::vector<numeric::Bytes4> bones(box.size(), {0, 9, 0, 0}); // of which one isn't there
     Store(wearer, geometry::kBoneIndices, bones);
     Store(wearer, geometry::kBoneWeights, std::vector<numeric::Vector4>(box.size(), {1, 1, 0, 0}));
-    Store(wearer, geometry::kBoneParents, std::vector{-1, 0});
-    for (const auto& path :
-         {rt::bits::ttree::PathExpr(geometry::kPoseAdjustments),
-          rt::bits::ttree::PathExpr(geometry::kInverseBindPose), rt::bits::ttree::PathExpr(geometry::kPose)})
-        Store(wearer, path, std::vector<numeric::Srt>(2));
     TagTree pose;
     Store(pose, geometry::kPose, std::vector<numeric::Srt>{{.translation = {0, 3, 0}}, {}});
     std::vector<Vector3> raised = box;
@@ -357,6 +462,63 @@ TEST_F(RirSceneTest, MovesACharacterWithItsBones)
         EXPECT_EQ(FailureOf<EngineError>([&] { body.Animate(shorter); }), "number of bones is invalid");
     }
     EXPECT_EQ(Resolve(local_.Get<Body>("Wearer").GetShape(), "BonesNum").payload.size(), 4u);
+}
+
+TEST_F(RirSceneTest, WakesWhenSomethingIsChanged)
+{
+    TagTree shapes = DressedBox();
+    TagTree& wearer = Resolve(shapes, "Wearer");
+    const std::vector<Vector3> box = MakeBox({6, 5, 6}).positions;
+    AddSkeleton(wearer, box.size());
+    std::vector<Vector3> lowered = box;
+    for (Vector3& position : lowered)
+        position.y -= 20;
+    TagTree lower = wearer;
+    Store(lower, kPositions, lowered);
+    local_.Start(shapes);
+    auto& body = local_.Get<GuidedBody>("Wearer");
+    body.SetupAnimation(wearer, args::SkinningProvider::Body);
+    local_.scene->SetParameters(Tree("SuspensionTimeLimit=0.02"));
+    const auto isSuspended = [&]
+    { return local_.scene->Statistics(Tree("Suspended")) == Tree("Suspended=true"); };
+
+    auto& kernel = *std::any_cast<RirKernel*>(local_.scene->GetNative());
+    const std::function<void()> changes[] = {
+        [&] { Garment(local_).SetProperties({}); },
+        [&] { Garment(local_).SetupLayers(Tree("'0'{InvertedRepulsion}")); },
+        [&] { kernel.EnableMaterial(1, {}); },
+        [&]
+        {
+            Garment(local_).Stop();
+            EXPECT_EQ(local_.scene->Statistics(Tree("ParticlesVelocity")), Tree("ParticlesVelocity=0.0"));
+        },
+        [&] { body.UpdateMesh(lower, geometry::MakeMask({kPositions})); },
+    };
+    for (const auto& change : changes)
+    {
+        local_.Advance(10);
+        EXPECT_TRUE(isSuspended());
+        change();
+        EXPECT_FALSE(isSuspended()) << &change - changes;
+    }
+
+    // The body is found where it has jumped, and goes on from there.
+    unsigned particle = 0;
+    EXPECT_EQ(local_.scene->CastRay({lowered[0], {}}, particle, 0, 0), &body);
+    body.Animate(wearer);
+    local_.Advance(1);
+    EXPECT_LT(GreatestDistance(PositionsOf(body), box), 1e-4f);
+
+    for (const auto& path : {rt::bits::ttree::Path(kPositions), rt::bits::ttree::Path(geometry::kBoneIndices),
+                             rt::bits::ttree::Path(geometry::kBoneWeights)})
+    {
+        TagTree shorter = wearer;
+        Resolve(shorter, path).payload.Resize(0);
+        TagTree request;
+        Merge(request, path);
+        EXPECT_EQ(FailureOf<EngineError>([&] { body.UpdateMesh(shorter, request); }),
+                  "number of particles is invalid");
+    }
 }
 
 } // namespace orvan::physics
