@@ -151,15 +151,23 @@ FVector FMath::SphereDistToLine(const FVector& center, double radius, const FVec
 
 bool FMath::LineBoxIntersection(const FBox& box, const FVector& start, const FVector& end)
 {
-    // The part of the segment within each pair of faces, from 0 at its start to 1 at its end.
-    constexpr double kHuge = 3.4e38;
-    const FVector reciprocal =
-        Map([](double element) { return element == 0 ? kHuge : 1 / element; }, end - start);
-    const FVector first = (box.min - start) * reciprocal;
-    const FVector second = (box.max - start) * reciprocal;
-    const FVector entry = Minimum(first, second);
-    const FVector exit = Maximum(first, second);
-    return std::max(LargestElement(entry), 0.0) <= std::min({exit.x, exit.y, exit.z, 1.0});
+    // The part of the segment within all pairs of faces, from 0 at its start to 1 at its end.
+    double entry = 0, exit = 1;
+    for (const auto axis : {&FVector::x, &FVector::y, &FVector::z})
+    {
+        const double toMin = box.min.*axis - start.*axis;
+        const double toMax = box.max.*axis - start.*axis;
+        const double length = end.*axis - start.*axis;
+        if (length == 0)
+        {
+            if (toMin > 0 || toMax < 0)
+                return false;
+            continue; // borders are inside
+        }
+        entry = std::max(entry, std::min(toMin / length, toMax / length));
+        exit = std::min(exit, std::max(toMin / length, toMax / length));
+    }
+    return entry <= exit;
 }
 
 std::optional<FMath::FTriangleHit> FMath::SegmentTriangleIntersection(const FVector& start,

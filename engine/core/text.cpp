@@ -26,7 +26,7 @@ void CheckLength(std::size_t length)
         ORVAN_RAISE(orvan::rt::diag::ValueError, "text is too long", orvan::rt::diag::SizeInfo(length));
 }
 
-/// Calls `visit` with each character of UTF-8 or UTF-16 text.
+/// Calls `visit` with each character of text in any of Unicode's forms.
 template <typename Unit, typename Visit>
 void ForEachCharacter(std::basic_string_view<Unit> text, Visit visit)
 {
@@ -47,7 +47,8 @@ std::basic_string_view<Unit> WithoutFinalNul(std::basic_string_view<Unit> text)
     return text;
 }
 
-std::u16string ToUtf16(std::string_view text)
+template <typename Unit>
+std::u16string ToUtf16(std::basic_string_view<Unit> text)
 {
     std::u16string result;
     result.reserve(text.size());
@@ -134,7 +135,7 @@ std::int32_t TakeNumber(std::u16string_view& text)
 
 } // namespace
 
-FString::FString(const char* text) : FString(ToUtf16(text)) {}
+FString::FString(const char* text) : FString(ToUtf16(std::string_view(text))) {}
 
 FString::FString(std::u16string text) : text_(std::move(text))
 {
@@ -235,6 +236,12 @@ FString ToFString(std::string_view text)
 {
     CheckLength(text.size()); // UTF-16 never has more units
     return FString(ToUtf16(WithoutFinalNul(text)));
+}
+
+FString ToFString(std::wstring_view text)
+{
+    CheckLength(text.size());
+    return FString(ToUtf16(text));
 }
 
 std::string& CoerceTo(std::string& target, const FString& text)

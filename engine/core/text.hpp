@@ -104,6 +104,9 @@ orvan::const_string ToConstString(const FString& text);
 orvan::const_string ToConstString(const FName& name);
 FString ToFString(std::string_view text);
 
+/// Paths may be of wide characters on some platforms. Every one of them is kept.
+FString ToFString(std::wstring_view text);
+
 /// Reads "(X=1.000,Y=2.000)": a number for each character of `names`, in their order.
 bool ParseFields(std::string_view text, std::string_view names, std::span<float> fields);
 

@@ -28,6 +28,11 @@ TEST(Text, ConvertsBothWays)
     }
 }
 
+TEST(Text, TakesWideCharacters)
+{
+    EXPECT_TRUE(std::u16string_view(ToFString(L"\u00E9\U0001F455\0"s)) == u"\u00E9\U0001F455\0"sv);
+}
+
 TEST(Text, LeavesOutOneFinalNul)
 {
     EXPECT_TRUE(std::u16string_view(ToFString("abc\0\0"sv)) == u"abc\0"sv);
