@@ -139,7 +139,7 @@ bool UKelvorMeshComponent::Adjoin(UKelvorAdjointMeshComponent* adjoint)
     if (std::ranges::find(Adjoints, TWeakObjectPtr(adjoint)) == Adjoints.end())
         Adjoints.emplace_back(adjoint);
     adjoint->GuideMeshComponent = this;
-    adjoint->bounds = bounds;
+    adjoint->UpdateBounds();
     adjoint->MarkRenderStateDirty();
     return true;
 }
@@ -170,7 +170,7 @@ FBoxSphereBounds UKelvorMeshComponent::CalcBounds(const FTransform& transform) c
 void UKelvorMeshComponent::UpdateBounds()
 {
     UMeshComponent::UpdateBounds();
-    ForEachAdjoint([this](UKelvorAdjointMeshComponent& adjoint) { adjoint.bounds = bounds; });
+    ForEachAdjoint([](UKelvorAdjointMeshComponent& adjoint) { adjoint.UpdateBounds(); });
 }
 
 std::int32_t UKelvorMeshComponent::GetNumMaterials() const
@@ -252,8 +252,7 @@ const UClass& UKelvorAdjointMeshComponent::StaticClass()
     using Self = UKelvorAdjointMeshComponent;
     static const UClass type = Class<Self, UMeshComponent>(kHeader, "KelvorAdjointMeshComponent")
                                    .Metadata(kComponentMetadata)
-                                   .Property("GuideMeshComponent", &Self::GuideMeshComponent,
-                                             CPF_Transient | CPF_InstancedReference);
+                                   .Property("GuideMeshComponent", &Self::GuideMeshComponent, CPF_Transient);
     return type;
 }
 

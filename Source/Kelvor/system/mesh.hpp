@@ -53,9 +53,10 @@ public:
     void SetVertexFactoryType(EKelvorVertexFactory vertexFactory);
 
     /// Draws a geometry's streams as they are now, for all sections that show it. The arrays are exchanged,
-    /// not copied: afterwards they hold what was streamed some time ago. What has another length than when
-    /// the sections were made, or comes while three updates are still waiting, is dropped. False when the
-    /// geometry isn't being drawn, or will be drawn anew in this frame anyway.
+    /// not copied: afterwards they hold what was streamed some time ago. What changes the sections or their
+    /// vertex factory draws what the arrays hold, so that the geometry is filled again before. What has
+    /// another length than when the sections were made, or comes while three updates are still waiting, is
+    /// dropped. False when the geometry isn't being drawn, or will be drawn anew in this frame anyway.
     bool StreamMeshGeometry(UKelvorNumericGeometry* geometry, bool positions, bool normals, bool uvs,
                             bool scalars, bool bounds);
 

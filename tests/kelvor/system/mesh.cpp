@@ -161,6 +161,7 @@ TEST_P(MeshOfType, DrawsWhatIsStreamed)
     EXPECT_EQ(beside.component, adjoint->GetUniqueID());
     EXPECT_EQ(beside.batch.MaterialRenderProxy, first.MaterialRenderProxy);
     EXPECT_EQ(beside.batch.PrimitiveUniforms.localToWorld.translation, (FVector{10, 0, 0}));
+    EXPECT_EQ(beside.batch.PrimitiveUniforms.worldBounds.origin, (FVector{10.5, 0.5, 49.5}));
     EXPECT_EQ(beside.batch.GetStreams().PositionComponent.buffer,
               first.GetStreams().PositionComponent.buffer);
 }
