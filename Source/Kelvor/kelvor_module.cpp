@@ -5,6 +5,7 @@
 #include "Source/Kelvor/entities/solid.hpp"
 #include "Source/Kelvor/services/document.hpp"
 #include "Source/Kelvor/services/filesystem.hpp"
+#include "Source/Kelvor/services/geometry_cache_composer.hpp"
 #include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "Source/Kelvor/services/numeric_geometry.hpp"
@@ -50,6 +51,7 @@ IModuleInterface* InitializeModule()
 void orvan::kelvor::RegisterClasses()
 {
     AKelvorActor::StaticClass();
+    UGeometryCacheComposer::StaticClass();
     UKelvorActorComponent::StaticClass();
     UKelvorAdjointMeshComponent::StaticClass();
     UKelvorAttachedObject::StaticClass();

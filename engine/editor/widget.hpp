@@ -34,6 +34,8 @@ class UWidget : public UObject
 public:
     static const UClass& StaticClass();
 
+    static constexpr bool kIsInstanced = true;
+
     /// What shows the widget, which is built when nobody has it. It keeps the widget alive.
     std::shared_ptr<SWidget> TakeWidget();
 

@@ -53,6 +53,16 @@ void InvokeScript(const UFunction& function, UObject* object, UFunction::FArgume
     function.script(*object, arguments);
 }
 
+FProperty MakeProperty(std::string name, const FValueType& type, EPropertyFlags flags, std::ptrdiff_t offset,
+                       FMetadata metadata)
+{
+    if (type.isInstanced)
+        metadata.emplace("EditInline", "true");
+    if (type.isInstanced && type.kind == EValueKind::Object)
+        flags = flags | CPF_InstancedReference;
+    return {std::move(name), &type, flags, offset, std::move(metadata)};
+}
+
 void AddParameters(UFunction& function, const std::vector<FParameterType>& types, std::string_view text)
 {
     const std::vector<FParameterText> parameters = ReadParameters(text);
@@ -62,13 +72,14 @@ void AddParameters(UFunction& function, const std::vector<FParameterType>& types
                     orvan::rt::diag::NameInfo(ToConstString(function.name)));
     for (std::size_t index = 0; index < parameters.size(); ++index)
     {
-        function.parameters.push_back({parameters[index].name, types[index].type, types[index].flags});
+        function.parameters.push_back(
+            MakeProperty(parameters[index].name, *types[index].type, types[index].flags));
         if (parameters[index].defaultText)
             function.metadata.emplace("CPP_Default_" + parameters[index].name,
                                       *parameters[index].defaultText);
     }
     if (hasResult)
-        function.parameters.push_back({"ReturnValue", types.back().type, types.back().flags});
+        function.parameters.push_back(MakeProperty("ReturnValue", *types.back().type, types.back().flags));
 }
 
 } // namespace detail

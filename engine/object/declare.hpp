@@ -208,12 +208,16 @@ FValueType MakeType()
     if constexpr (MayRefer<T>())
         type.visitReferences = &Visit<T>;
     if constexpr (kKind == EValueKind::Object)
+    {
         type.objectClass = &std::remove_pointer_t<T>::StaticClass;
+        type.isInstanced = std::remove_pointer_t<T>::kIsInstanced;
+    }
     else if constexpr (kKind == EValueKind::Enum)
         type.enumeration = &StaticEnum(T());
     else if constexpr (kKind == EValueKind::Array)
     {
         type.element = &TypeOf<typename T::value_type>();
+        type.isInstanced = type.element->isInstanced;
         type.length = [](const void* array)
         { return static_cast<std::int32_t>(static_cast<const T*>(array)->size()); };
         type.exchange = [](void* array, std::int32_t first, std::int32_t second)
@@ -373,6 +377,10 @@ std::vector<FParameterType> DelegateTypesOf(const TScriptDelegate<Arguments...>*
     return SignatureOf<void, Arguments...>();
 }
 
+/// A member, parameter or result, with what an editor must know of objects that are parts of others.
+FProperty MakeProperty(std::string name, const FValueType& type, EPropertyFlags flags,
+                       std::ptrdiff_t offset = 0, FMetadata metadata = {});
+
 /// Gives a function its parameters: types as they were read off its signature, names and defaults as written.
 void AddParameters(UFunction& function, const std::vector<FParameterType>& types, std::string_view text);
 
@@ -419,6 +427,14 @@ inline FFunctionOptions Advanced(std::string names)
     return Meta("AdvancedDisplay", std::move(names));
 }
 
+/// A struct's table: `Struct<FPart>(kHeader, "KelvorPart", {Field("Mesh", &FPart::Mesh)})`.
+template <typename Class, typename T>
+FProperty Field(const char* name, T Class::*member, EPropertyFlags flags = CPF_None, FMetadata metadata = {})
+{
+    return detail::MakeProperty(name, detail::TypeOf<T>(), flags, detail::OffsetOf(member),
+                                std::move(metadata));
+}
+
 /// Collects what a class's table says.
 class FClassDeclaration
 {
@@ -453,7 +469,7 @@ public:
     FClassDeclaration&& Property(const char* name, T Class::*member, EPropertyFlags flags = CPF_None,
                                  FMetadata metadata = {}) &&
     {
-        AddProperty({name, &detail::TypeOf<T>(), flags, detail::OffsetOf(member), std::move(metadata)});
+        AddProperty(Field(name, member, flags, std::move(metadata)));
         return std::move(*this);
     }
 
@@ -490,14 +506,8 @@ FClassDeclaration Class(const FHeader& header, std::string name, std::string cat
     if constexpr (std::is_default_constructible_v<T>)
         construct = []() -> UObject* { return new T(); };
     return FClassDeclaration(header, std::move(name), std::move(category), &Super::StaticClass(), typeid(T),
-                             construct);
-}
-
-/// A struct's table: `Struct<FPart>(kHeader, "KelvorPart", {Field("Mesh", &FPart::Mesh)})`.
-template <typename Class, typename T>
-FProperty Field(const char* name, T Class::*member, EPropertyFlags flags = CPF_None, FMetadata metadata = {})
-{
-    return {name, &detail::TypeOf<T>(), flags, detail::OffsetOf(member), std::move(metadata)};
+                             construct)
+        .Flags(T::kIsInstanced ? CLASS_DefaultToInstanced : CLASS_None);
 }
 
 } // namespace declare

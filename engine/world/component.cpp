@@ -53,13 +53,12 @@ template class TObjectTickFunction<UActorComponent>;
 
 const UClass& AActor::StaticClass()
 {
-    static const UClass type =
-        declare::Class<AActor, UObject>(kHeader, "Actor")
-            .Flags(CLASS_Config)
-            .Function("SetActorTickEnabled", &AActor::SetActorTickEnabled, "isEnabled")
-            .Event<void(float)>("ReceiveTick", "seconds")
-            .Property("RootComponent", &AActor::rootComponent, CPF_InstancedReference)
-            .Property("OwnedComponents", &AActor::components_, CPF_InstancedReference | CPF_Private);
+    static const UClass type = declare::Class<AActor, UObject>(kHeader, "Actor")
+                                   .Flags(CLASS_Config)
+                                   .Function("SetActorTickEnabled", &AActor::SetActorTickEnabled, "isEnabled")
+                                   .Event<void(float)>("ReceiveTick", "seconds")
+                                   .Property("RootComponent", &AActor::rootComponent)
+                                   .Property("OwnedComponents", &AActor::components_, CPF_Private);
     return type;
 }
 
@@ -99,8 +98,8 @@ void AActor::BeginDestroy()
 
 const UClass& UActorComponent::StaticClass()
 {
-    static const UClass type = declare::Class<UActorComponent, UObject>(kHeader, "ActorComponent")
-                                   .Flags(CLASS_Config | CLASS_DefaultToInstanced);
+    static const UClass type =
+        declare::Class<UActorComponent, UObject>(kHeader, "ActorComponent").Flags(CLASS_Config);
     return type;
 }
 
@@ -164,10 +163,9 @@ void UActorComponent::BeginDestroy()
 
 const UClass& USceneComponent::StaticClass()
 {
-    static const UClass type =
-        declare::Class<USceneComponent, UActorComponent>(kHeader, "SceneComponent")
-            .Property("AttachParent", &USceneComponent::attachParent_, CPF_InstancedReference | CPF_Private)
-            .Property("AttachChildren", &USceneComponent::attachChildren, CPF_InstancedReference);
+    static const UClass type = declare::Class<USceneComponent, UActorComponent>(kHeader, "SceneComponent")
+                                   .Property("AttachParent", &USceneComponent::attachParent_, CPF_Private)
+                                   .Property("AttachChildren", &USceneComponent::attachChildren);
     return type;
 }
 

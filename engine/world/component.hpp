@@ -68,6 +68,8 @@ class UActorComponent : public UObject
 public:
     static const UClass& StaticClass();
 
+    static constexpr bool kIsInstanced = true;
+
     UActorComponent();
 
     AActor* GetOwner() const;

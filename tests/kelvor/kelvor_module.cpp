@@ -2,17 +2,34 @@
 
 #include "engine/object/script_class.hpp"
 
-#include <gmock/gmock.h>
+#include <gtest/gtest.h>
 
 TEST(KelvorModule, TellsTheFunctionLibraryThatTheEngineIsThere)
 {
     const std::unique_ptr<IModuleInterface> module(InitializeModule());
-    std::vector<std::string> names;
-    for (const UClass* const type : GetClasses("/Script/Kelvor"))
-        names.emplace_back(ToConstString(type->GetFName()));
-    EXPECT_THAT(names, testing::IsSupersetOf({"KelvorTarsk", "KelvorFilesystemService"}));
+    const std::vector<const UClass*> classes = GetClasses("/Script/Kelvor");
+    for (const UClass* const type : classes)
+    {
+        for (const UFunction& function : type->GetRecord().functions)
+        {
+            for (const FProperty& parameter : function.parameters)
+            {
+                const FValueType& value =
+                    parameter.type->element ? *parameter.type->element : *parameter.type;
+                if (value.kind == EValueKind::Object)
+                    value.objectClass();
+            }
+        }
+    }
+    EXPECT_EQ(GetClasses("/Script/Kelvor"), classes) << "one became known only with who makes its objects";
     EXPECT_TRUE(FindClass("/Script/Kelvor.KelvorMeshComponent")->Has(CLASS_DefaultToInstanced))
         << "as all components";
+    const UClass& character = *FindClass("/Script/Kelvor.KelvorSkeletalCharacterEntity");
+    for (const FProperty* const property :
+         {character.FindProperty("meshComponent_"), character.FindFunction("GetMasterPose")->GetResult(),
+          &character.FindFunction("Setup")->parameters[2],
+          &character.FindFunction("SetupParts")->parameters[3]})
+        EXPECT_TRUE(property->metadata.contains("EditInline")) << property->name;
 
     module->StartupModule();
     FCoreDelegates::OnPostEngineInit.Broadcast(); // without the library

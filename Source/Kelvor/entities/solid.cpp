@@ -47,10 +47,8 @@ const UClass& UKelvorSolidEntity::StaticClass()
         Class<Self, UKelvorSimulationEntity>({"/Script/Kelvor", "entities/solid_180623"}, "KelvorSolidEntity",
                                              "Kelvor|Solid")
             .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
-            .Property("frameComponent_", &Self::frameComponent_,
-                      CPF_Private | CPF_Transient | CPF_InstancedReference)
-            .Property("meshComponent_", &Self::meshComponent_,
-                      CPF_Private | CPF_Transient | CPF_InstancedReference)
+            .Property("frameComponent_", &Self::frameComponent_, CPF_Private | CPF_Transient)
+            .Property("meshComponent_", &Self::meshComponent_, CPF_Private | CPF_Transient)
             .Function("Setup", &Self::Setup, "result, tarsk, frame, mesh, lodLevel=0")
             .Function("SimulationLocked", &Self::SimulationLocked, "shapesGraph", Private)
             .Function("SimulationStateTransitioned", &Self::SimulationStateTransitioned, "state", Private);
