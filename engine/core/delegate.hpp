@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/core/collection_hold.hpp"
+#include "engine/core/log.hpp"
 
 #include <cstddef>
 #include <cstdint>
@@ -196,7 +197,8 @@ private:
     std::shared_ptr<State> state_; // none before the first binding
 };
 
-/// An event of the native code. Its handlers run at once, on the calling thread, the latest one first.
+/// An event of the native code. Its handlers run at once, on the calling thread, the latest one first. An
+/// error in a handler is reported and ends there.
 template <typename... Arguments>
 class TMulticastDelegate
 {
@@ -237,7 +239,13 @@ public:
 
     void Broadcast(Arguments... arguments) const
     {
-        bindings_.VisitReversed([&](Binding& binding) { return binding.call(arguments...); });
+        bindings_.VisitReversed(
+            [&](Binding& binding)
+            {
+                bool isThere = true;
+                Guard("The handler of an event", [&] { isThere = binding.call(arguments...); });
+                return isThere;
+            });
     }
 
 private:

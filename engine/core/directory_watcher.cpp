@@ -259,7 +259,7 @@ void FDirectoryWatcher::Tick()
     watches_.Visit(
         [](const std::shared_ptr<FWatch>& watch)
         {
-            watch->Report();
+            Guard("The handler of changed files", [&] { watch->Report(); });
             return true;
         });
 }

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <string_view>
+#include <type_traits>
 
 enum class ELogVerbosity
 {
@@ -39,6 +40,34 @@ void Log(const FLogCategory& category, ELogVerbosity verbosity, std::string_view
 inline void ReportScriptWarning(std::string_view text)
 {
     Log(LogScript, ELogVerbosity::Warning, text);
+}
+
+/// Tells of the exception being handled, which has ended something. What fails again and again is told once
+/// in a second; false when it isn't told now.
+bool LogFailure(std::string_view what) noexcept;
+
+/// The same on the game thread, where the listener is told, too.
+void ReportFailure(std::string_view what) noexcept;
+
+/// Is told what has failed, while the exception is being handled.
+inline std::function<void(std::string_view what)> GFailureListener;
+
+/// Does something for others, such as calling their handler or tick. An error ends there and is reported, so
+/// that the next one is called. What it was is a text, or a function that makes it.
+template <typename Name, typename Action>
+void Guard(const Name& name, const Action& action)
+{
+    try
+    {
+        action();
+    }
+    catch (...)
+    {
+        if constexpr (std::is_invocable_v<Name>)
+            ReportFailure(name());
+        else
+            ReportFailure(name);
+    }
 }
 
 /// What ends the process when it can't go on.

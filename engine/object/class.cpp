@@ -205,7 +205,7 @@ UClass::UClass(FClassRecord record) : UObject(classOfClasses, record.name.c_str(
     {
         if (property.type->visitReferences)
             references_.push_back(&property);
-        if (property.type->kind == EValueKind::Delegate || property.Has(CPF_InstancedReference))
+        if (property.type->kind == EValueKind::Delegate || property.type->isInstanced)
             record_.flags = record_.flags | CLASS_HasInstancedReference;
     }
     KnownClasses().push_back(this);
@@ -279,6 +279,12 @@ const UFunction& FindFunctionChecked(const UObject& object, const FName& name)
     ReportFatalError(CoerceFmt("Failed to find function {} in {}", name, object.GetFullName()));
     static const UFunction nothing; // for a handler that doesn't end the process
     return nothing;
+}
+
+void NotifyObject(UObject& object, const UFunction& function, UFunction::FArguments arguments) noexcept
+{
+    Guard([&] { return CoerceFmt("{}: {}", object.GetFullName(), function.name); },
+          [&] { ProcessEvent(&object, function, arguments); });
 }
 
 namespace detail

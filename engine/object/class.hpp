@@ -62,6 +62,9 @@ struct FValueType
     /// Null for types that never refer to objects.
     void (*visitReferences)(void* value, const FReferenceVisitor& visit) = nullptr;
 
+    /// Whether it refers to objects that are edited in their places, as parts of whatever has the value.
+    bool isInstanced = false;
+
     // What there is more of, by kind.
     const UClass& (*objectClass)() = nullptr;
     const UEnum* enumeration = nullptr;
@@ -328,12 +331,15 @@ inline void ProcessEvent(UObject* object, const UFunction& function, UFunction::
     function.invoke(function, object, arguments);
 }
 
+/// The same on the engine's behalf: an error ends here and is reported, so that the caller goes on.
+void NotifyObject(UObject& object, const UFunction& function, UFunction::FArguments arguments) noexcept;
+
 /// Raises an event that scripts may implement.
 template <typename... Arguments>
 void CallEvent(UObject& object, const FName& name, Arguments... arguments)
 {
     void* const addresses[] = {&arguments..., nullptr};
-    ProcessEvent(&object, FindFunctionChecked(object, name), addresses);
+    NotifyObject(object, FindFunctionChecked(object, name), addresses);
 }
 
 namespace detail

@@ -1,11 +1,15 @@
 #include "engine/object/object.hpp"
 
+#include "engine/core/log.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/object/package.hpp"
 #include "engine/render/command.hpp"
+#include "runtime/bits/container/string/format.hpp"
 
 #include <cassert>
 #include <unordered_map>
+
+using orvan::rt::bits::str::CoerceFmt;
 
 namespace
 {
@@ -146,7 +150,10 @@ public:
         const std::vector<UObject*> dying = TakeUnmarked();
         // All of them still exist while each one takes its leave.
         for (UObject* const object : dying)
-            object->BeginDestroy();
+        {
+            Guard([&] { return CoerceFmt("The end of {}", object->GetFullName()); },
+                  [&] { object->BeginDestroy(); });
+        }
         ClearReferencesToDying();
         FRenderThread::Flush(); // what is still being drawn may use them
         for (UObject* const object : dying)

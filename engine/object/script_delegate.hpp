@@ -7,7 +7,7 @@
 #include <type_traits>
 
 // Events that scripts bind to, by an object and the name of one of its functions. They never keep an object
-// alive. Names are looked up when they are bound.
+// alive. Names are looked up when they are bound. An error in a bound function is reported and ends there.
 
 /// A function of an object.
 struct FScriptBinding
@@ -113,7 +113,7 @@ public:
             {
                 UObject* const object = binding.object.Get();
                 if (object && binding.function)
-                    ProcessEvent(object, *binding.function, addresses);
+                    NotifyObject(*object, *binding.function, addresses);
                 return object != nullptr;
             });
     }
@@ -145,7 +145,7 @@ public:
             return;
         const FScriptBinding binding = binding_; // which the function may replace
         void* const addresses[] = {const_cast<void*>(static_cast<const void*>(&arguments))..., nullptr};
-        ProcessEvent(binding.object.Get(), *binding.function, addresses);
+        NotifyObject(*binding.object.Get(), *binding.function, addresses);
     }
 
 private:

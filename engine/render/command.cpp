@@ -1,5 +1,6 @@
 #include "engine/render/command.hpp"
 
+#include "engine/core/log.hpp"
 #include "engine/render/resource.hpp"
 #include "engine/world/frame.hpp"
 
@@ -142,7 +143,14 @@ void FRenderCommand::Run(const FBody& body)
 {
     {
         const FScopeCycleCounter counter(statistic_);
-        body(FRHICommandList::GetImmediate());
+        try
+        {
+            body(FRHICommandList::GetImmediate());
+        }
+        catch (...)
+        {
+            LogFailure(std::string("The render command ").append(statistic_.GetName()));
+        }
     }
     if (FRenderThread::onCommand)
         FRenderThread::onCommand(statistic_.GetName());

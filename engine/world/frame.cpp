@@ -41,7 +41,9 @@ void FTSTicker::Tick(float seconds)
             element->elapsed += seconds;
             if (!element->isRegistered || element->elapsed < element->delay)
                 return element->isRegistered;
-            const bool goesOn = element->function(std::exchange(element->elapsed, 0.0f));
+            bool goesOn = true;
+            Guard("A function of the core ticker",
+                  [&] { goesOn = element->function(std::exchange(element->elapsed, 0.0f)); });
             element->isRegistered = element->isRegistered && goesOn;
             return element->isRegistered;
         });

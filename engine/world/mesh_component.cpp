@@ -1,9 +1,13 @@
 #include "engine/world/mesh_component.hpp"
 
+#include "engine/core/log.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/render/command.hpp"
 #include "engine/render/scene_proxy.hpp"
 #include "engine/world/world.hpp"
+#include "runtime/bits/container/string/format.hpp"
+
+using orvan::rt::bits::str::CoerceFmt;
 
 namespace
 {
@@ -106,8 +110,10 @@ void UPrimitiveComponent::SendRenderUpdates()
 {
     for (const TWeakObjectPtr<UPrimitiveComponent>& component : std::exchange(markedComponents, {}))
     {
-        if (component)
-            component->SendRenderUpdate();
+        if (!component)
+            continue;
+        Guard([&] { return CoerceFmt("{}: its scene proxy", component->GetFullName()); },
+              [&] { component->SendRenderUpdate(); });
     }
 }
 

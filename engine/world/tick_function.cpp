@@ -1,5 +1,6 @@
 #include "engine/world/tick_function.hpp"
 
+#include "engine/core/log.hpp"
 #include "engine/world/world.hpp"
 
 #include <algorithm>
@@ -22,8 +23,14 @@ void FTickList::Run(float seconds)
     for (std::size_t i = 0; i < count; ++i)
     {
         FTickFunction* const function = functions_[i];
-        if (function && function->isEnabled_)
-            function->ExecuteTick(seconds);
+        if (!function || !function->isEnabled_)
+            continue;
+        const auto name = [&]
+        {
+            const bool isThere = functions_[i] == function;
+            return std::string(isThere ? ToConstString(function->DiagnosticMessage()) : "A tick function");
+        };
+        Guard(name, [&] { function->ExecuteTick(seconds); });
     }
 }
 

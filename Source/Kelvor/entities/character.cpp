@@ -17,6 +17,7 @@
 
 using orvan::TagTree;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 namespace diag = orvan::rt::diag;
 namespace geo = orvan::numeric::geometry;
 namespace physics = orvan::physics;
@@ -128,8 +129,7 @@ const UScriptStruct& FKelvorSkeletalCharacterPart::StaticStruct()
 {
     static const UScriptStruct type(
         kHeader, "KelvorSkeletalCharacterPart",
-        {declare::Field("MeshComponent", &FKelvorSkeletalCharacterPart::MeshComponent,
-                        CPF_InstancedReference)});
+        {declare::Field("MeshComponent", &FKelvorSkeletalCharacterPart::MeshComponent)});
     return type;
 }
 
@@ -141,9 +141,9 @@ const UClass& UKelvorSkeletalCharacterEntity::StaticClass()
     static const UClass type =
         Class<Self, UKelvorCharacterEntity>(kHeader, "KelvorSkeletalCharacterEntity", "Kelvor|Character")
             .Metadata({{"BlueprintType", "true"}, {"IsBlueprintBase", "true"}})
-            .Property("meshComponent_", &Self::meshComponent_, kOwn | CPF_InstancedReference)
+            .Property("meshComponent_", &Self::meshComponent_, kOwn)
             .Property("parts_", &Self::parts_, kOwn)
-            .Property("cachedMasterPose_", &Self::cachedMasterPose_, kOwn | CPF_InstancedReference)
+            .Property("cachedMasterPose_", &Self::cachedMasterPose_, kOwn)
             .Property("cachedMeshAsset_", &Self::cachedMeshAsset_, kOwn)
             .Property("geometries_", &Self::geometries_, kOwn)
             .Function("Setup", &Self::Setup, "result, tarsk, skeletalMesh, lodLevel=0, deferAccess=false")
@@ -170,30 +170,29 @@ void UKelvorSkeletalCharacterEntity::SetupParts(EKelvorResult& result, UKelvorTa
                                                 const TArray<USkeletalMeshComponent*>& meshParts,
                                                 const TArray<std::int32_t>& lodLevels, bool deferAccess)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            if (!IsLive(masterPose) ||
-                !std::ranges::all_of(meshParts, [](const UObject* part) { return IsLive(part); }))
-                ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
-            if (lodLevels.size() < meshParts.size())
-                ORVAN_RAISE(diag::ArgumentError, "LOD is invalid");
-            meshComponent_ = masterPose;
-            for (std::size_t part = 0; part < meshParts.size(); ++part)
-            {
-                parts_.push_back({meshParts[part], lodLevels[part]});
-                Log("Skeletal Character Part setup (Path={}, Lod={}).", meshParts[part]->GetPathName(),
-                    lodLevels[part]);
-            }
-            FollowLeader();
-            noticedMeshes_ = GetMeshes();
-            BindSimulation();
-            ticker_ = FTSTicker::GetCoreTicker().AddTicker(
-                TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this](float) { return Tick(); });
-            if (!deferAccess)
-                FetchBody();
-        });
+    TrySetup(result, this, tarsk,
+             [&]
+             {
+                 if (!IsLive(masterPose) ||
+                     !std::ranges::all_of(meshParts, [](const UObject* part) { return IsLive(part); }))
+                     ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
+                 if (lodLevels.size() < meshParts.size())
+                     ORVAN_RAISE(diag::ArgumentError, "LOD is invalid");
+                 meshComponent_ = masterPose;
+                 for (std::size_t part = 0; part < meshParts.size(); ++part)
+                 {
+                     parts_.push_back({meshParts[part], lodLevels[part]});
+                     Log("Skeletal Character Part setup (Path={}, Lod={}).", meshParts[part]->GetPathName(),
+                         lodLevels[part]);
+                 }
+                 FollowLeader();
+                 noticedMeshes_ = GetMeshes();
+                 BindSimulation();
+                 ticker_ = FTSTicker::GetCoreTicker().AddTicker(
+                     TWeakObjectPtr<UKelvorSkeletalCharacterEntity>(this), [this](float) { return Tick(); });
+                 if (!deferAccess)
+                     FetchBody();
+             });
 }
 
 std::int32_t UKelvorSkeletalCharacterEntity::GetLodLevel(std::int32_t part) const

@@ -23,6 +23,7 @@
 using orvan::const_string;
 using orvan::TagTree;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::bits::ttree::Tag;
 namespace diag = orvan::rt::diag;
 namespace geo = orvan::numeric::geometry;
@@ -133,16 +134,15 @@ const UClass& UKelvorGarmentEntity::StaticClass()
 
 void UKelvorGarmentEntity::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, const FString& path)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            Load(path);
-            BindSimulation();
-            if (simulationService_)
-                simulationService_->OnPostSteps.AddUnique(this, "SimulationPostSteps");
-            Log("Garment Entity setup (Path={}).", path);
-        });
+    TrySetup(result, this, tarsk,
+             [&]
+             {
+                 Load(path);
+                 BindSimulation();
+                 if (simulationService_)
+                     simulationService_->OnPostSteps.AddUnique(this, "SimulationPostSteps");
+                 Log("Garment Entity setup (Path={}).", path);
+             });
 }
 
 /// Reads the garment in its grades: mesh0.tbn, mesh1.tbn and so on.

@@ -13,6 +13,7 @@ using orvan::kelvor::AsText;
 using orvan::kelvor::Context;
 using orvan::kelvor::MakeDocument;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::bits::fs::CoercePath;
 using orvan::rt::bits::ttree::Query;
 namespace diag = orvan::rt::diag;
@@ -328,7 +329,7 @@ void UKelvorDocumentReference::FetchString(FString& value, bool& succeeded, FStr
                                            FString defaultValue, bool permissive) const
 {
     value = std::move(defaultValue);
-    Fetch(value, succeeded, query, permissive, ToFString);
+    Fetch(value, succeeded, query, permissive, [](std::string_view text) { return ToFString(text); });
 }
 
 void UKelvorDocumentReference::GetChild(FString& tag, UKelvorDocumentReference*& body,
@@ -483,12 +484,7 @@ const UClass& UKelvorDocumentService::StaticClass()
 
 void UKelvorDocumentService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            Log("Document Service setup.");
-        });
+    TrySetup(result, this, tarsk, [&] { Log("Document Service setup."); });
 }
 
 UKelvorDocument* UKelvorDocumentService::New() const

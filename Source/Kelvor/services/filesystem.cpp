@@ -23,6 +23,7 @@ using orvan::kelvor::Context;
 using orvan::kelvor::FileDialog;
 using orvan::kelvor::FileDialogAnswer;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::bits::str::CoerceFmt;
 namespace bits = orvan::rt::bits;
 namespace diag = orvan::rt::diag;
@@ -505,19 +506,18 @@ FString UKelvorFilesystemService::SavedDirectoryPath() const
 
 void UKelvorFilesystemService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this,
-        [&]
-        {
-            auto directoryWatcher = std::make_shared<FDirectoryWatcher>();
-            UKelvorTarskBase::Setup(tarsk);
-            directoryWatcher_ = std::move(directoryWatcher);
-            ticker_ = FTSTicker::GetCoreTicker().AddTicker(TWeakObjectPtr<UKelvorFilesystemService>(this),
-                                                           [this](float)
-                                                           {
-                                                               directoryWatcher_->Tick();
-                                                               return true;
-                                                           });
-        });
+    TrySetup(result, this, tarsk,
+             [&]
+             {
+                 directoryWatcher_ = std::make_shared<FDirectoryWatcher>();
+                 ticker_ =
+                     FTSTicker::GetCoreTicker().AddTicker(TWeakObjectPtr<UKelvorFilesystemService>(this),
+                                                          [this](float)
+                                                          {
+                                                              directoryWatcher_->Tick();
+                                                              return true;
+                                                          });
+             });
 }
 
 void UKelvorFilesystemService::ShowFileOpenDialog(EKelvorResult& result, FString& selected,

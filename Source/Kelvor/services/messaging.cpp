@@ -5,6 +5,7 @@
 #include "runtime/model/execution/proactor.hpp"
 
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::comm::Router;
 using orvan::rt::exec::PollMode;
 using orvan::rt::exec::PollStatus;
@@ -43,16 +44,15 @@ const UClass& UKelvorMessagingService::StaticClass()
 
 void UKelvorMessagingService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            // The loop would stop for good as soon as it has nothing to wait for.
-            if (auto* const proactor = TryFetch<Proactor>(GetObjectTree()))
-                proactor->Schedule(std::chrono::nanoseconds::max(), [] {});
-            ticker_ = FTSTicker::GetCoreTicker().AddTicker(TWeakObjectPtr<UKelvorMessagingService>(this),
-                                                           [this](float) { return Pump(); });
-        });
+    TrySetup(result, this, tarsk,
+             [&]
+             {
+                 // The loop would stop for good as soon as it has nothing to wait for.
+                 if (auto* const proactor = TryFetch<Proactor>(GetObjectTree()))
+                     proactor->Schedule(std::chrono::nanoseconds::max(), [] {});
+                 ticker_ = FTSTicker::GetCoreTicker().AddTicker(TWeakObjectPtr<UKelvorMessagingService>(this),
+                                                                [this](float) { return Pump(); });
+             });
 }
 
 bool UKelvorMessagingService::Pump()

@@ -17,6 +17,7 @@ using orvan::kelvor::GeometryView;
 using orvan::kelvor::IsValidGeometry;
 using orvan::kelvor::MakeDocument;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::bits::fs::CoercePath;
 namespace geo = orvan::numeric::geometry;
 
@@ -143,12 +144,7 @@ const UClass& UKelvorNumericService::StaticClass()
 
 void UKelvorNumericService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            Log("Numeric Service setup.");
-        });
+    TrySetup(result, this, tarsk, [&] { Log("Numeric Service setup."); });
 }
 
 UKelvorDocument* UKelvorNumericService::Read(EKelvorResult& result, const FString& path,

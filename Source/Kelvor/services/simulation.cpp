@@ -22,6 +22,7 @@
 using orvan::const_string;
 using orvan::TagTree;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 using orvan::rt::bits::ttree::Tag;
 namespace diag = orvan::rt::diag;
 namespace exec = orvan::rt::exec;
@@ -279,28 +280,27 @@ const UClass& UKelvorSimulationService::StaticClass()
 
 void UKelvorSimulationService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk, UObject* context)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            const UWorld* const world =
-                UEngine::GetWorldFromContextObject(context, EGetWorldErrorMode::ReturnNull);
-            if (!world || !IsLive(world->persistentLevel))
-                ORVAN_RAISE(diag::RuntimeError, "world context is invalid");
-            level_ = world->persistentLevel;
-            DrawGripToken();
+    TrySetup(result, this, tarsk,
+             [&]
+             {
+                 const UWorld* const world =
+                     UEngine::GetWorldFromContextObject(context, EGetWorldErrorMode::ReturnNull);
+                 if (!world || !IsLive(world->persistentLevel))
+                     ORVAN_RAISE(diag::RuntimeError, "world context is invalid");
+                 level_ = world->persistentLevel;
+                 DrawGripToken();
 
-            beginTick_.Bind(*this, &UKelvorSimulationService::BeginTick, "BeginTick");
-            beginTick_.tickGroup = beginTick_.endTickGroup = TG_PostUpdateWork;
-            beginTick_.hasHighPriority = true;
-            endTick_.Bind(*this, &UKelvorSimulationService::EndTick, "EndTick");
-            endTick_.tickGroup = TG_PostUpdateWork;
-            endTick_.endTickGroup = TG_LastDemotable;
-            beginTick_.canEverTick = endTick_.canEverTick = true;
+                 beginTick_.Bind(*this, &UKelvorSimulationService::BeginTick, "BeginTick");
+                 beginTick_.tickGroup = beginTick_.endTickGroup = TG_PostUpdateWork;
+                 beginTick_.hasHighPriority = true;
+                 endTick_.Bind(*this, &UKelvorSimulationService::EndTick, "EndTick");
+                 endTick_.tickGroup = TG_PostUpdateWork;
+                 endTick_.endTickGroup = TG_LastDemotable;
+                 beginTick_.canEverTick = endTick_.canEverTick = true;
 
-            Register(GetObjectTree(), this);
-            Log("Simulation Service setup.");
-        });
+                 Register(GetObjectTree(), this);
+                 Log("Simulation Service setup.");
+             });
 }
 
 void UKelvorSimulationService::Start(EKelvorResult& result)
@@ -415,7 +415,7 @@ void UKelvorSimulationService::Release()
 {
     EndSimulation();
     // Also when it is collected alone: entities that are set up later would find what is left of it.
-    if (IsValid() && TryFetch<UKelvorSimulationService>(GetObjectTree()))
+    if (IsValid() && TryFetch<UKelvorSimulationService>(GetObjectTree()) == this)
         orvan::rt::bits::ttree::Unregister<UKelvorSimulationService>(GetObjectTree());
     UKelvorTarskBase::Release();
 }

@@ -20,6 +20,7 @@
 using orvan::kelvor::AsText;
 using orvan::kelvor::LoadedImage;
 using orvan::kelvor::Try;
+using orvan::kelvor::TrySetup;
 namespace bits = orvan::rt::bits;
 namespace diag = orvan::rt::diag;
 namespace fs = boost::filesystem;
@@ -241,12 +242,7 @@ const UClass& UKelvorTextureService::StaticClass()
 
 void UKelvorTextureService::Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
 {
-    Try(result, this,
-        [&]
-        {
-            UKelvorTarskBase::Setup(tarsk);
-            Log("Texture Service setup.");
-        });
+    TrySetup(result, this, tarsk, [&] { Log("Texture Service setup."); });
 }
 
 UTexture2D* UKelvorTextureService::Load(EKelvorResult& result, FIntPoint& size, FVector2D& resolution,

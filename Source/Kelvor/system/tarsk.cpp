@@ -1,13 +1,13 @@
 #include "Source/Kelvor/system/tarsk.hpp"
 
 #include "Source/Kelvor/system/encoding.hpp"
+#include "engine/core/log.hpp"
 #include "engine/core/paths.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/object/package.hpp"
 #include "runtime/bits/os/environment.hpp"
 #include "runtime/bits/os/random.hpp"
 #include "runtime/bits/os/scoped_change.hpp"
-#include "runtime/bits/storage/filesystem/file_writer.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
@@ -16,6 +16,8 @@
 #include <boost/filesystem/operations.hpp>
 
 #include <algorithm>
+#include <fstream>
+#include <unordered_set>
 
 using orvan::const_string;
 using orvan::ObjectTree;
@@ -92,13 +94,12 @@ std::string ChooseFolder(const char* preferred, std::string_view other)
     return boost::filesystem::exists(CoercePath(preferred)) ? preferred : std::string(other);
 }
 
-void WriteReport(std::string_view name, std::string_view suffix, std::string_view text)
+/// Writes a file without waiting for the disk. False when that fails.
+bool WriteReport(const boost::filesystem::path& path, std::string_view text)
 {
-    const boost::filesystem::path folder = CoercePath(ToConstString(FPaths::projectLogDir));
-    boost::filesystem::create_directories(folder);
-    orvan::rt::bits::fs::FileWriter writer(folder / std::string(name).append(suffix));
-    writer.Write(text);
-    writer.Commit();
+    std::ofstream file(path.string());
+    file << text << std::flush;
+    return file.good();
 }
 
 } // namespace
@@ -181,6 +182,8 @@ void UKelvorTarsk::Setup(EKelvorResult& result, const TArray<std::uint8_t>& boot
             Adopt(orvan::rt::CreateRootFramework(AsText(bootstrapConfiguration)), "Kelvor.System");
             AddToRoot();
             rootTarsk = this;
+            GFailureListener = [](std::string_view what)
+            { orvan::kelvor::StaticReporter().HandleException(const_string::Copy(what)); };
         });
 }
 
@@ -231,6 +234,7 @@ void UKelvorTarsk::Release()
     if (rootTarsk.GetEvenIfDying() == this)
     {
         rootTarsk = nullptr;
+        GFailureListener = nullptr;
         RemoveFromRoot();
     }
     try
@@ -260,7 +264,10 @@ void UKelvorTarsk::ReleaseUsers()
         const auto user = users_.back();
         users_.pop_back();
         if (UKelvorTarskBase* const object = user.GetEvenIfDying())
-            object->Release();
+        {
+            Try(this, [&] { object->Release(); });
+            object->UKelvorTarskBase::Release(); // also when its own has failed half-way
+        }
     }
 }
 
@@ -328,7 +335,7 @@ void UKelvorTarskBase::Setup(UKelvorTarsk* tarsk)
 {
     if (tarsk_)
         ORVAN_RAISE(diag::ValueError, "base object is already initialized");
-    if (!IsLive(tarsk))
+    if (!IsLive(tarsk) || (UsesFramework() && !tarsk->IsValid()))
         ORVAN_RAISE(diag::ValueError, "Tarsk system object is invalid");
     tarsk_ = tarsk;
     if (UsesFramework())
@@ -392,6 +399,14 @@ void StaticReporter::HandleException(const const_string& context) const
         WriteExceptionFiles();
 }
 
+void SetupReporter::HandleException(const const_string& context) const
+{
+    if (IsLive(tarsk) && !object->FindTarsk())
+        tarsk->HandleException(context);
+    else
+        object->HandleException(context);
+}
+
 UObject* MakeObject(const UClass& type, UObject* outer, const FName& nameBase)
 {
     UObject* const home = outer ? outer : &GetTransientPackage();
@@ -405,15 +420,28 @@ void WriteExceptionFiles() noexcept
 {
     try
     {
-        static int count = 0;
-        const std::string suffix = CoerceFmt("-{}-{}.txt", ProcessToken(), ++count);
+        constexpr std::size_t kMostErrors = 100;
+        static std::unordered_set<std::string> errors;
+        if (errors.size() == kMostErrors)
+            return;
         const TagTree record = diag::MakeExceptionRecord();
-        for (const auto& [name, tag] :
-             {std::pair("orvan-ub-error-message", "Message"), std::pair("orvan-ub-error-details", "Details")})
+        const auto text = [&](const char* tag)
         {
             const auto* const child = record.FindUnique(tag);
-            WriteReport(name, suffix, child ? Text(child->tree) : std::string_view());
-        }
+            return child ? Text(child->tree) : std::string_view();
+        };
+        if (!errors.emplace(text("Details")).second)
+            return;
+
+        const boost::filesystem::path folder = CoercePath(ToConstString(FPaths::projectLogDir));
+        boost::system::error_code ignored;
+        boost::filesystem::create_directories(folder, ignored);
+        const std::string suffix = CoerceFmt("-{}-{}.txt", ProcessToken(), errors.size());
+        const boost::filesystem::path details = folder / ("orvan-ub-error-details" + suffix);
+        const bool isWritten = WriteReport(folder / ("orvan-ub-error-message" + suffix), text("Message")) &&
+                               WriteReport(details, text("Details"));
+        const std::string place = isWritten ? CoerceFmt(" The details are in {}.", details.string()) : "";
+        Log(LogScript, ELogVerbosity::Error, std::string(text("Message")).append(place));
     }
     catch (...)
     {

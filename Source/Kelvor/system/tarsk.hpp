@@ -99,12 +99,16 @@ class UKelvorTarskBase : public UObject
 public:
     static const UClass& StaticClass();
 
-    /// Binds a framework object: the first step of every subclass's own `Setup`. Raises ValueError "base
-    /// object is already initialized", and "Tarsk system object is invalid" for none or a dead one.
+    /// Binds a framework object: the first step of every subclass's own `Setup`, see TrySetup. Raises
+    /// ValueError "base object is already initialized", and "Tarsk system object is invalid" for none, a dead
+    /// one, or one without the framework that this object uses.
     void Setup(UKelvorTarsk* tarsk);
 
     /// Raises RuntimeError "Tarsk system object is invalid" when no live one is bound.
     UKelvorTarsk& GetTarsk() const;
+
+    /// The bound framework object, or null without a live one. This is what scripts get for GetTarsk.
+    UKelvorTarsk* FindTarsk() const;
 
     /// The registry of the framework's components; raises the same without a framework.
     orvan::ObjectTree& GetObjectTree() const;
@@ -146,9 +150,6 @@ protected:
     /// Whether the framework must not go before this object is released. Documents outlive it.
     virtual bool UsesFramework() const { return true; }
 
-    /// The bound framework object, or null without a live one. This is what scripts get for GetTarsk.
-    UKelvorTarsk* FindTarsk() const;
-
 private:
     template <typename... Arguments>
     void WriteLog(orvan::rt::diag::log::Severity severity, const orvan::const_string& format,
@@ -182,7 +183,8 @@ T* MakeObject(UObject* outer = nullptr, const FName& nameBase = {})
     return static_cast<T*>(MakeObject(T::StaticClass(), outer, nameBase));
 }
 
-/// Reports the exception being handled in files in the project's log folder.
+/// Reports the exception being handled in files in the project's log folder, which the engine's log names.
+/// Each error is written once, and a hundred of them at the most.
 void WriteExceptionFiles() noexcept;
 
 /// Stands in for an object where there is none: it reports through the root framework object, if any.
@@ -252,7 +254,39 @@ auto Try(EKelvorResult& result, Object* object, Body&& body,
         return value;
 }
 
-/// The same for a function that doesn't.
+/// Reports for an object that may not be bound to a framework object yet: then by the one that it is given.
+struct SetupReporter
+{
+    const UKelvorTarskBase* object;
+    UKelvorTarsk* tarsk;
+
+    void HandleException(const const_string& context) const;
+};
+
+/// The same for what scripts call to set an object up: binds the framework object, then runs the body. When
+/// that fails, the object is released, so that it can be set up once the mistake is corrected.
+template <typename Body>
+void TrySetup(EKelvorResult& result, UKelvorTarskBase* object, UKelvorTarsk* tarsk, Body&& body,
+              const Context& context = std::source_location::current()) noexcept
+{
+    const auto run = [&]
+    {
+        object->Setup(tarsk);
+        try
+        {
+            body();
+        }
+        catch (...)
+        {
+            object->Release(); // before the report, as its handlers may set the object up again
+            throw;
+        }
+    };
+    const SetupReporter reporter = {object, tarsk};
+    Try(result, &reporter, run, context);
+}
+
+/// The same for a function that doesn't say how it has ended.
 template <typename Object, typename Body>
 auto Try(Object* object, Body&& body, const Context& context = std::source_location::current()) noexcept
 {

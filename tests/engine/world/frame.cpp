@@ -131,10 +131,43 @@ TEST_F(Frame, CountsAndRefusesToRunWithinItself)
     };
     tick.RegisterTickFunction(level);
     EXPECT_EQ(Run(), "tick ");
-    tick.onTick = [] { throw 1; };
-    EXPECT_THROW(Run(), int);
     tick.onTick = nullptr;
     EXPECT_EQ(Run(), "tick ");
+}
+
+TEST_F(Frame, ErrorsEndWhereTheyHappen)
+{
+    const auto fail = [](auto&&...) -> bool { ORVAN_RAISE(orvan::rt::diag::RuntimeError, "mistake"); };
+    FRecordingTick wrong(ticks, "wrong ");
+    FRecordingTick right(ticks, "right ");
+    wrong.onTick = fail;
+    wrong.RegisterTickFunction(level);
+    right.RegisterTickFunction(level);
+    FTSTicker& ticker = FTSTicker::GetCoreTicker();
+    const TWeakObjectPtr<UObject> owner(level);
+    ticker.AddTicker(owner, fail);
+    ticker.AddTicker(owner, [&](float) { return ticks += "ticker ", true; });
+    TMulticastDelegate<> event;
+    event.Add([&] { ticks += "handler "; });
+    event.Add(fail);
+    right.onTick = [&] { event.Broadcast(); };
+
+    std::string log;
+    const FLogOutput output =
+        std::exchange(GLogOutput, [&](const FLogCategory&, ELogVerbosity, std::string_view text)
+                      { log.append(text) += '\n'; });
+    int heard = 0;
+    GFailureListener = [&](std::string_view)
+    {
+        ++heard;
+        throw 1;
+    };
+    EXPECT_EQ(Run(), "ticker wrong right handler ");
+    EXPECT_EQ(Run(), "ticker wrong right handler ");
+    GFailureListener = nullptr;
+    GLogOutput = output;
+    EXPECT_EQ(heard, 3) << "each, but not again in the same second";
+    EXPECT_NE(log.find("wrong  has failed: mistake\n"), log.npos) << log;
 }
 
 TEST_F(Frame, CoreTickerCallsUntilItIsToldNotTo)

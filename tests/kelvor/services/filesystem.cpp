@@ -416,7 +416,7 @@ TEST_F(FolderWatching, EndsFromInsideAHandler)
     project.folder.Write("watched/file", "1");
     onChange = [&] { throw 1; };
     EXPECT_EQ(RunFrame(), "| file | | | | file | | | ") << "one after the other";
-    EXPECT_THAT(project.lastContext, HasSubstr("UKelvorFilesystemWatcher"));
+    EXPECT_THAT(project.lastContext, HasSubstr("FolderListener"));
 
     onChange = [&] { CallFunction(service, "Release"); };
     project.folder.Write("watched/file", "2");
@@ -443,14 +443,6 @@ TEST_F(FolderWatching, EndsWithTheFramework)
 
     EXPECT_EQ(Call("Write", At("file"), Bytes("1"), false), EKelvorResult::failed);
     EXPECT_FALSE(fs::exists(project.folder / "file"));
-    std::string report;
-    for (const auto& entry : fs::directory_iterator(project.folder.Path()))
-    {
-        const std::string name = entry.path().filename().string();
-        if (name.starts_with("orvan-ub-error-message"))
-            report += project.folder.Read(name);
-    }
-    EXPECT_EQ(report, "Error occurred: Tarsk system object is invalid.");
     EXPECT_TRUE(CallFunction<bool>(service, "Exists", At("watched"))) << "which needs no framework";
 }
 

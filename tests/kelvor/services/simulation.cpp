@@ -266,17 +266,18 @@ TEST_F(SimulationTest, IsStartedAnewWhileItWaits)
 
 TEST_F(SimulationTest, LeavesNoTraceWhenItIsCollected)
 {
-    std::exchange(project.service, nullptr)->RemoveFromRoot();
-    sheet->service = nullptr;
-    CollectGarbage();
-    EXPECT_EQ(TryFetch<UKelvorSimulationService>(project.tarsk->GetFramework()->Objects()), nullptr);
-
     auto* const unready = NewObject<UKelvorSimulationService>();
     EKelvorResult result{};
     CallFunction(unready, "Setup", result, project.tarsk.Get(), static_cast<UObject*>(nullptr));
     EXPECT_EQ(project.TakeMessages(), "Error occurred: world context is invalid.|");
+    auto& objects = project.tarsk->GetFramework()->Objects();
+    EXPECT_EQ(TryFetch<UKelvorSimulationService>(objects), project.service);
     CallFunction(unready, "Release");
-    CallFunction(unready, "Release");
+
+    std::exchange(project.service, nullptr)->RemoveFromRoot();
+    sheet->service = nullptr;
+    CollectGarbage();
+    EXPECT_EQ(TryFetch<UKelvorSimulationService>(objects), nullptr);
 }
 
 TEST_F(SimulationTest, EndsAPhaseAfterItsSteps)

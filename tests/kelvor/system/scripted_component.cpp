@@ -103,6 +103,35 @@ TEST_F(ScriptedComponent, TellsOfEditsAndMoves)
     }
 }
 
+TEST_F(ScriptedComponent, FailsAlone)
+{
+    const auto fail = [](UObject&) { throw 1; };
+    const UClass& type = FScriptClass("/Game/Wrong.Wrong_C", UKelvorSceneComponent::StaticClass())
+                             .Function("HandleOnRegister", fail)
+                             .Function("HandleOnUnregister", fail)
+                             .Function("HandleOnTick", [](UObject&, float) { throw 1; })
+                             .Function("HandlePostEditChangeProperty", [](UObject&, FName) { throw 1; })
+                             .Function("HandleOnUpdateTransform", fail)
+                             .Function("HandlePostEditComponentMove", fail)
+                             .Make();
+    auto* const wrong = static_cast<UKelvorSceneComponent*>(NewObject(type, actor));
+    auto* const right = Make<UKelvorSceneComponent>();
+    right->AttachToComponent(*wrong);
+    for (UKelvorSceneComponent* const component : {wrong, right})
+    {
+        component->allowTick = true;
+        component->RegisterComponent();
+    }
+    wrong->PostEditChange();
+    wrong->PostEditComponentMove(true);
+    wrong->SetWorldTransform({});
+    RunFrame(1);
+    RunFrame(1);
+    EXPECT_EQ(TakeLog(), "register transform tick1 tick1 ");
+    actor->Destroy();
+    EXPECT_EQ(TakeLog(), "unregister ");
+}
+
 TEST_F(ScriptedComponent, ActorTicksInWorldsThatAreEdited)
 {
     int ticks = 0;

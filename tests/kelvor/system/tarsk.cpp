@@ -1,5 +1,6 @@
 #include "Source/Kelvor/system/tarsk.hpp"
 
+#include "engine/core/log.hpp"
 #include "runtime/model/data/document.hpp"
 #include "tests/kelvor/system/project.hpp"
 
@@ -7,6 +8,7 @@
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <set>
 
 namespace orvan
 {
@@ -31,8 +33,12 @@ public:
 
     void Setup(EKelvorResult& result, UKelvorTarsk* tarsk)
     {
-        kelvor::Try(
-            result, this, [&] { UKelvorTarskBase::Setup(tarsk); }, "Setup of a service");
+        const auto finish = [&]
+        {
+            if (isFailing)
+                ORVAN_RAISE(rt::diag::RuntimeError, "no such file");
+        };
+        kelvor::TrySetup(result, this, tarsk, finish, "Setup of a service");
     }
 
     int Fail(EKelvorResult& result)
@@ -49,6 +55,7 @@ public:
         UKelvorTarskBase::Release();
     }
 
+    bool isFailing = false; // in its Setup
     bool hadFramework = false;
     int releases = 0;
 };
@@ -131,6 +138,40 @@ TEST(Tarsk, ReleasesWhatUsesTheFrameworkFirst)
     EXPECT_THROW(service->GetObjectTree(), rt::diag::ValueError);
 }
 
+TEST(Tarsk, SetsUpAgainWhatHasFailed)
+{
+    Project project;
+    UTestService* const service = NewObject<UTestService>();
+    const auto setUp = [&]
+    {
+        EKelvorResult result{};
+        CallFunction(service, "Setup", result, project.tarsk.Get());
+        return result;
+    };
+    EXPECT_EQ(setUp(), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: Tarsk system object is invalid.|") << "not set up";
+    ASSERT_EQ(project.Boot(), EKelvorResult::then) << project.messages;
+
+    service->isFailing = true;
+    EXPECT_EQ(setUp(), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: no such file.|");
+    EXPECT_FALSE(service->IsValid());
+
+    project.onReport = [&]
+    {
+        service->isFailing = false;
+        EXPECT_EQ(setUp(), EKelvorResult::then) << "from inside the report's handler";
+    };
+    EXPECT_EQ(setUp(), EKelvorResult::failed);
+    project.onReport = nullptr;
+    EXPECT_TRUE(service->IsValid());
+
+    project.TakeMessages();
+    EXPECT_EQ(setUp(), EKelvorResult::failed);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: base object is already initialized.|");
+    EXPECT_TRUE(service->IsValid());
+}
+
 TEST(Tarsk, GoesWithEverythingInOneCollection)
 {
     Project project;
@@ -176,18 +217,35 @@ TEST(Tarsk, ReportsNeverGoRound)
 TEST(Tarsk, ReportsToFilesWithoutAFramework)
 {
     Project project;
+    std::string log;
+    const FLogOutput output =
+        std::exchange(GLogOutput, [&](const FLogCategory&, ELogVerbosity, std::string_view text)
+                      { log.append(text) += '\n'; });
     UTestService* const service = NewObject<UTestService>();
+    for (int call = 0; call < 3; ++call)
+    {
+        EKelvorResult result{};
+        CallFunction(service, "Fail", result);
+        EXPECT_EQ(result, EKelvorResult::failed);
+    }
     EKelvorResult result{};
-    CallFunction(service, "Fail", result);
-    EXPECT_EQ(result, EKelvorResult::failed);
-    std::string found;
+    CallFunction(service, "Setup", result, static_cast<UKelvorTarsk*>(nullptr));
+    GLogOutput = output;
+
+    std::multiset<std::string> messages;
     for (const auto& entry : boost::filesystem::directory_iterator(project.folder.Path()))
     {
         const std::string name = entry.path().filename().string();
         if (name.starts_with("orvan-ub-error-message"))
-            found = project.folder.Read(name);
+            messages.insert(project.folder.Read(name));
+        if (name.starts_with("orvan-ub-error-details"))
+        {
+            EXPECT_NE(log.find(name), log.npos);
+        }
     }
-    EXPECT_EQ(found, "Error occurred: failure on demand.");
+    EXPECT_EQ(messages, (std::multiset<std::string>{"Error occurred: Tarsk system object is invalid.",
+                                                    "Error occurred: failure on demand."}));
+    EXPECT_TRUE(log.starts_with("Error occurred: failure on demand. The details are in ")) << log;
 }
 
 } // namespace
