@@ -52,13 +52,23 @@ float TwiceArea(const Vector3& a, const Vector3& b, const Vector3& c)
     return Length(Cross(b - a, c - b));
 }
 
+/// Whether places on a triangle can be told. On a sliver, their weights are little but rounding errors.
+template <int N>
+bool IsWide(const sda::Vector<N, float>& a, const sda::Vector<N, float>& b, const sda::Vector<N, float>& c)
+{
+    constexpr float kLeastShare = 1e-4f;
+    const float area = std::abs(TwiceArea(a, b, c));
+    const float longest = std::max({Dot(b - a, b - a), Dot(c - b, c - b), Dot(a - c, a - c)});
+    return std::isnormal(area) && area > longest * kLeastShare;
+}
+
 void CheckHasTriangles(std::size_t count)
 {
     if (count == 0)
         ORVAN_RAISE(rt::diag::ArgumentError, "body has no triangles to snap to");
 }
 
-/// Leaves out triangles without an area, which have no weights for any point.
+/// Leaves out triangles that are no wider than a line.
 template <int N>
 Index<N> MakeIndex(std::span<const Triangle> triangles, std::span<const sda::Vector<N, float>> vertices)
 {
@@ -69,7 +79,7 @@ Index<N> MakeIndex(std::span<const Triangle> triangles, std::span<const sda::Vec
         if (!IsInside(triangles[position], vertices.size()))
             continue;
         const auto& [a, b, c] = triangles[position];
-        if (!std::isnormal(TwiceArea(vertices[a], vertices[b], vertices[c])))
+        if (!IsWide(vertices[a], vertices[b], vertices[c]))
             continue;
         const auto bounds = sda::BoundsOf<N>(std::array{vertices[a], vertices[b], vertices[c]});
         entries.push_back(

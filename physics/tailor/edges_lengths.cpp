@@ -10,14 +10,26 @@ namespace orvan::physics
 namespace
 {
 
+/// The pattern that each elastic is on.
+std::vector<int> FetchElasticsPatterns(const TagTree& garment)
+{
+    std::vector<int> patterns;
+    ForEachPart(FindOr(garment, kElastics), kElastics,
+                [&](const auto& elastic)
+                { patterns.push_back(Fetch<int>(elastic.tree, Tag("Path") / "Pattern")); });
+    return patterns;
+}
+
 /// How much the elastics of a pattern stretch each of its vertices.
-std::vector<float> CollectRatios(const TagTree& garment, int pattern, std::size_t verticesNum)
+std::vector<float> CollectRatios(const TagTree& garment, std::span<const int> elasticsPatterns, int pattern,
+                                 std::size_t verticesNum)
 {
     std::vector<float> ratios(verticesNum, 1);
+    std::size_t ordinal = 0;
     const auto stretch = [&](const auto& elastic)
     {
         constexpr auto kLine = Tag("Path") / "Indices";
-        if (Fetch<int>(elastic.tree, Tag("Path") / "Pattern") != pattern)
+        if (elasticsPatterns[ordinal++] != pattern)
             return;
         const auto ratio = Fetch<float>(elastic.tree, "Ratio");
         const auto& line = Fetch<Indices>(elastic.tree, kLine);
@@ -112,12 +124,14 @@ void RepairTriangles(std::span<float> lengths, std::span<const int> corners)
 void MakeEdgesLengths(TagTree& garment)
 {
     const Indices& corners = FetchCorners(garment);
+    const std::vector<int> elasticsPatterns = FetchElasticsPatterns(garment);
     Measurement measurement(corners.size());
     int pattern = 0;
     const auto measure = [&](const auto& component)
     {
         const std::size_t verticesNum = Fetch(component.tree, kPlanarPositions).size();
-        measurement.AddPattern(component.tree, CollectRatios(garment, pattern, verticesNum));
+        measurement.AddPattern(component.tree,
+                               CollectRatios(garment, elasticsPatterns, pattern, verticesNum));
         ++pattern;
     };
     ForEachPart(Resolve(garment, kComponents), kComponents, measure);

@@ -18,7 +18,10 @@ struct SeamPath
 
     float MeasureSegment(std::size_t segment) const
     {
-        return Length(points.at(line.at(segment + 1)) - points.at(line.at(segment)));
+        CheckLength(line.size(), segment + 2, "Indices");
+        const std::array ends = {line[segment], line[segment + 1]};
+        CheckIndices(ends, points.size(), "Indices");
+        return Length(points[ends[1]] - points[ends[0]]);
     }
 };
 
@@ -61,8 +64,9 @@ TagTree GetSeamsSamplingDeviation(const TagTree& garment)
     TagTree result;
     const TagTree& seams = FindOr(garment, kSeams);
     std::size_t mostPaths = 0;
-    for (const auto& [_, seam] : seams)
-        mostPaths = std::max(mostPaths, Resolve(seam, "Paths").Size());
+    ForEachPart(seams, kSeams,
+                [&](const auto& seam)
+                { mostPaths = std::max(mostPaths, Resolve(seam.tree, "Paths").Size()); });
     MergeAssign(result, "SeamsPaths", mostPaths);
     if (seams.Size() == 0)
     {
@@ -72,8 +76,8 @@ TagTree GetSeamsSamplingDeviation(const TagTree& garment)
     }
 
     Deviation deviation;
-    for (const auto& [_, seam] : seams)
-        deviation.Add(garment, Resolve(seam, "Paths"));
+    ForEachPart(seams, kSeams,
+                [&](const auto& seam) { deviation.Add(garment, Resolve(seam.tree, "Paths")); });
     MergeAssign(result, "MaximumSegmentDeviation", deviation.maximum);
     MergeAssign(result, "MeanSegmentDeviation", deviation.sum / static_cast<float>(deviation.count));
     return result;

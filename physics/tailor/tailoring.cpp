@@ -28,6 +28,22 @@ void CompleteComponent(TagTree& component, const TagTree& garment)
     UnweldComponents(component);
 }
 
+/// Where a seam names vertices that aren't there, the garment would just stay open.
+void CheckSeams(const TagTree& garment)
+{
+    const auto check = [&](const auto& seam)
+    {
+        if (const auto* const line = TryFetch<Indices>(seam.tree, "Indices"))
+            CheckIndices(*line, Fetch(garment, kPositions).size(), "Indices");
+        for (const auto& [_, path] : FindOr(seam.tree, "Paths"))
+        {
+            if (Find(path, "Pattern") && Find(path, "Indices"))
+                MapPath(garment, path);
+        }
+    };
+    ForEachPart(FindOr(garment, kSeams), kSeams, check);
+}
+
 } // namespace
 
 void TailorGarment(TagTree& garment)
@@ -37,6 +53,7 @@ void TailorGarment(TagTree& garment)
     {
         ForEachPart(Resolve(garment, kComponents), kComponents,
                     [&](auto& component) { CompleteComponent(component.tree, garment); });
+        CheckSeams(garment);
         FetchTopologyDigest(garment, false);
         MakeEdgesLengths(garment);
         MakeBoundaryTopology(garment);

@@ -188,6 +188,22 @@ TEST(Snapping, AVertexWithoutAPlaceStaysWhereItIs)
     }
 }
 
+TEST(Snapping, ASliverIsNoPlace)
+{
+    // Far from the origin, and under the sliver's box. So it is in the texture.
+    TagTree body = MakeMesh({{50, 50, 0}, {52, 50, 0}, {50, 52, 0}, {51.5f, 50.49999f, 0}},
+                            {{1, 2, 3}, {0, 1, 2}});
+    MergeAssign(body, kUv0s, {{0, 0}, {1, 0}, {0, 1}, {0.75f, 0.249999f}});
+    TagTree garment = MakeMesh({{50.9f, 50.9f, 0}}, {});
+    SnapByUvs(garment, body, true);
+    EXPECT_THAT(Fetch(garment, kSnapIndices), ElementsAre(1));
+    Erase(garment, kSnapIndices);
+    SnapByUvs(garment, body, false);
+    EXPECT_THAT(Fetch(garment, kSnapIndices), ElementsAre(1));
+    Resnap(garment, body, TagTree());
+    EXPECT_THAT(PositionsOf(garment)[0], Near(Vector3{50.9f, 50.9f, 0}, 1e-4f));
+}
+
 TEST(Snapping, HeightsAreNotMadeUp)
 {
     // Texture coordinates alone don't tell them.

@@ -56,6 +56,8 @@ TEST(Tailoring, AMistakeIsNamedAndCanBeCorrected)
     };
     addPath(kPleats, "Precedence=0");
     addPath(kElastics, "Ratio=2");
+    TagTree& seam = Merge(good, kSeams).Append("", MakePolyline({1, 3})).tree;
+    Merge(seam, "Paths").Append("", Resolve(good, kElastics / Nth(0) / "Path"));
     Merge(Resolve(good, kComponents / Nth(0)), kUnweldings).Append("", MakePolyline({0, 3}));
 
     const std::tuple<const char*, int, const char*> cases[] = {
@@ -63,6 +65,8 @@ TEST(Tailoring, AMistakeIsNamedAndCanBeCorrected)
         {"Components.*[1].Topology.Faces.Indices", 11, "Components.*[1]: Topology.Faces.Indices"},
         {"Components.*[1].Topology.Faces.Mapping", 3, "Components.*[1]: Topology.Faces.Mapping"},
         {"Components.*[0].Details.Unweldings.*[0].Indices", 1, "Components.*[0]: Details.Unweldings"},
+        {"Details.Seams.*[0].Indices", 1, "Details.Seams.*[0]: Indices"},
+        {"Details.Seams.*[0].Paths.*[0].Indices", 0, "Details.Seams.*[0]: Indices"},
         {"Details.Pleats.*[0].Path.Indices", 1, "Details.Pleats.*[0]: Indices"},
         {"Details.Elastics.*[0].Path.Indices", 0, "Details.Elastics.*[0]: Path.Indices"},
     };
