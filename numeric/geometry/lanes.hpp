@@ -8,8 +8,9 @@
 // Vectors that the processor computes with as a whole, for the loops that are worth it. Each element comes
 // out as it would from the same steps on single floats.
 //
-// Such a loop stands in a function that owns nothing: every access may raise a fault as an exception, and
-// what would have to be freed then keeps the compiler from reordering the steps.
+// Such a loop stands in a function that owns nothing, and isn't inlined into one that does: every access may
+// raise a fault as an exception, and what would have to be freed then keeps the compiler from reordering the
+// steps.
 
 namespace orvan::numeric::geometry
 {

@@ -22,7 +22,7 @@ struct Vertex
     Lanes normal;
 };
 
-void AddNormals(std::span<Vertex> vertices, std::span<const Triangle> triangles)
+[[gnu::noinline]] void AddNormals(std::span<Vertex> vertices, std::span<const Triangle> triangles)
 {
     for (const Triangle& triangle : triangles)
     {
@@ -49,7 +49,7 @@ Array<Vertex> SumNormals(std::size_t count, std::span<const Triangle> triangles,
     return vertices;
 }
 
-void StoreNormalized(std::span<Vector3> normals, std::span<const Vertex> vertices)
+[[gnu::noinline]] void StoreNormalized(std::span<Vector3> normals, std::span<const Vertex> vertices)
 {
     NormalizeEach(
         vertices.size(), [&](std::size_t vertex) { return vertices[vertex].normal; },

@@ -83,8 +83,8 @@ struct Body
     std::span<const Lanes> unitNormals; ///< of the triangles
 };
 
-void ComputeUnitNormals(std::span<Lanes> unitNormals, std::span<const Triangle> triangles,
-                        std::span<const Lanes> positions)
+[[gnu::noinline]] void ComputeUnitNormals(std::span<Lanes> unitNormals, std::span<const Triangle> triangles,
+                                          std::span<const Lanes> positions)
 {
     const auto computeNormal = [&](std::size_t triangle) -> Lanes
     {
@@ -98,7 +98,8 @@ void ComputeUnitNormals(std::span<Lanes> unitNormals, std::span<const Triangle> 
                   [&](std::size_t triangle, Lanes normal) { unitNormals[triangle] = normal; });
 }
 
-void PutBack(std::span<Vector3> positions, const Places& places, const Body& body, const Profile& profile)
+[[gnu::noinline]] void PutBack(std::span<Vector3> positions, const Places& places, const Body& body,
+                               const Profile& profile)
 {
     for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
     {
