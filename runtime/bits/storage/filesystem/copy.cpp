@@ -11,7 +11,6 @@
 #include <algorithm>
 #include <cerrno>
 #include <fcntl.h>
-#include <ranges>
 #include <sys/stat.h>
 #include <unistd.h>
 #include <vector>
@@ -95,8 +94,8 @@ void CopyFolder(const bfs::path& from, const bfs::path& to)
             CopyFile(entry.path(), copy);
     }
     // The inner ones first, as an outer one may not be entered afterwards.
-    for (const auto& [folder, permissions] : std::views::reverse(newFolders))
-        bfs::permissions(folder, permissions);
+    for (auto folder = newFolders.rbegin(); folder != newFolders.rend(); ++folder)
+        bfs::permissions(folder->first, folder->second);
 }
 
 } // namespace
