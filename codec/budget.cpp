@@ -24,7 +24,7 @@ void Take(std::uint64_t& rest, std::uint64_t size)
 std::uint64_t GetMemoryLimit(std::uint64_t fileSize)
 {
     constexpr std::uint64_t kPerByte = 8192 * 4;
-    return std::max(std::min(256 * kMegabyte + fileSize * kPerByte, 2048 * kMegabyte), fileSize * 8);
+    return std::min(256 * kMegabyte + fileSize * kPerByte, 2048 * kMegabyte) + fileSize * 16;
 }
 
 } // namespace

@@ -99,6 +99,17 @@ public:
         return jpeg_.jpeg_color_space == JCS_GRAYSCALE ? PixelFormat::Gray8 : PixelFormat::Bgra8;
     }
 
+    /// What the library keeps of the image if its pixels come in several scans.
+    std::uint64_t GetScanMemory() const
+    {
+        std::uint64_t size = 0;
+        if (jpeg_.progressive_mode || jpeg_.comps_in_scan < jpeg_.num_components)
+            for (int i = 0; i < jpeg_.num_components; ++i)
+                size += std::uint64_t{jpeg_.comp_info[i].width_in_blocks} *
+                        jpeg_.comp_info[i].height_in_blocks * sizeof(JBLOCK);
+        return size;
+    }
+
     /// Each scan goes over the whole image, and a small file can have very many.
     bool ReadPixels(std::uint8_t* pixels, std::size_t rowSize, int maxScans)
     {
@@ -259,6 +270,7 @@ bool ReadJpeg(std::string_view file, Budget& budget, const Receiver& receiver)
         const std::uint64_t maxScans = 8 * budget.GetMemory() /
                                        (std::uint64_t{4} * static_cast<std::uint64_t>(frame.width) *
                                         static_cast<std::uint64_t>(frame.height));
+        budget.TakeMemory(decoder.GetScanMemory());
         frame.image = MakeImage(budget, decoder.GetFormat(), static_cast<std::uint64_t>(frame.width),
                                 static_cast<std::uint64_t>(frame.height));
         Array<std::uint8_t>& pixels = frame.image.pixels;

@@ -169,7 +169,7 @@ TEST(ReadFrames, TakesNoMoreThanAFileIsWorth)
     const std::string last = jpeg.substr(scan, jpeg.size() - 2 - scan);
     for (int i = 0; i < 100; ++i)
         jpeg.insert(scan, last);
-    jpeg.replace(jpeg.find("\xff\xc2") + 5, 4, "\x1f\x40\x1f\x40");
+    jpeg.replace(jpeg.find("\xff\xc2") + 5, 4, "\x10\x01\x10\x01");
     EXPECT_THROW(Read(jpeg), rt::diag::OsError);
 }
 
