@@ -453,13 +453,12 @@ void UKelvorSkeletalCharacterEntity::Resnap(EKelvorResult& result, UKelvorGarmen
         {
             TagTree& worn = FetchGarment(garment);
             TagTree& body = FetchBody();
-            // On another body, the places are found again by their texture coordinates.
+            // On another body, the places are found again by their texture coordinates, if both have any.
             const std::string digest(Text(geo::FetchTopologyDigest(body, false)));
             if (uvs || FetchOr<std::string>(worn, kBodyDigest, "") != digest)
             {
-                if (Find(worn, geo::kSnapIndices))
-                    Erase(worn, geo::kSnapIndices);
-                geo::SnapByUvs(worn, body, false);
+                const bool isTextured = Find(worn, geo::kSnapUvs) && Find(body, geo::kUv0s);
+                geo::SnapByUvs(worn, body, !isTextured);
                 MergeAssign(worn, kBodyDigest, digest);
             }
             geo::Resnap(worn, body, smooth ? geo::SmoothResnapping() : geo::PlainResnapping());

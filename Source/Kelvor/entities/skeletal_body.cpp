@@ -62,7 +62,9 @@ void AddToBody(TagTree& body, const FSkeletalMeshLOD& part, const TArray<FBone>&
 
     Append(body, kPositions, count, part.positions, SwapAxes);
     Append(body, kNormals, count, part.normals, SwapAxes);
-    Append(body, kUv0s, count, part.uvs, [](const Vector2& uv) { return Vector2{uv.x, 1 - uv.y}; });
+    // A texture without any area would be taken for one, and no garment could find its place in it.
+    if (!part.uvs.empty() || Find(body, kUv0s))
+        Append(body, kUv0s, count, part.uvs, [](const Vector2& uv) { return Vector2{uv.x, 1 - uv.y}; });
     Append(body, kBoneIndices, count, part.boneIndices,
            [&](const Bytes4& four) {
                return Bytes4{mapBone(four.x), mapBone(four.y), mapBone(four.z), mapBone(four.w)};
@@ -83,9 +85,10 @@ void AddToBody(TagTree& body, const FSkeletalMeshLOD& part, const TArray<FBone>&
 
     auto& tangents = FetchResized(body, kTangents, count);
     auto& bitangents = FetchResized(body, kBitangents, count);
+    const auto* const uvs = TryFetch(std::as_const(body), kUv0s);
     AccumulateTriangleFrames({.tangents = tangents, .bitangents = bitangents},
                              Fetch(std::as_const(body), kTriangles), Fetch(std::as_const(body), kPositions),
-                             Fetch(std::as_const(body), kUv0s));
+                             uvs ? std::span<const Vector2>(*uvs) : std::span<const Vector2>());
     for (const auto stream : {std::span<Vector3>(tangents), std::span<Vector3>(bitangents)})
         std::ranges::transform(stream, stream.begin(),
                                [](const Vector3& vector) { return Normalized(vector); });

@@ -172,6 +172,10 @@ TEST_F(DressingTest, SnapsAndFollowsTheBody)
     ASSERT_EQ(result, EKelvorResult::then) << project.messages;
     const double way = studio::MakePose(3)[0].translation.y;
     EXPECT_NEAR(Yield().origin.y, standing.origin.y + way, 12);
+    // Its places are looked for again where it is. The figure has no texture to find them by.
+    CallFunction(character, "Resnap", result, garment, false, true);
+    ASSERT_EQ(result, EKelvorResult::then) << project.messages;
+    EXPECT_NEAR(Yield().origin.y, standing.origin.y + way, 12);
 
     CallFunction(character, "Snap", result, static_cast<UKelvorGarmentEntity*>(nullptr));
     EXPECT_EQ(project.TakeMessages(), "Error occurred: garment entity is invalid.|");
