@@ -391,9 +391,12 @@ void AddTag(TIFF* tiff, const MetadataItem& item)
     {
         std::uint64_t offset = 0;
         if (TIFFCreateEXIFDirectory(tiff) == 0 && AddText(tiff, *cameraTag) &&
-            TIFFWriteCustomDirectory(tiff, &offset) && TIFFCreateDirectory(tiff) == 0 &&
-            TIFFSetField(tiff, TIFFTAG_EXIFIFD, offset))
-            return;
+            TIFFWriteCustomDirectory(tiff, &offset))
+        {
+            TIFFFreeDirectory(tiff); // the next one would forget what this one holds
+            if (TIFFCreateDirectory(tiff) == 0 && TIFFSetField(tiff, TIFFTAG_EXIFIFD, offset))
+                return;
+        }
     }
     RaiseUnknownItem(item);
 }
