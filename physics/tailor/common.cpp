@@ -1,45 +1,11 @@
 #include "physics/tailor/common.hpp"
 
+#include "runtime/bits/container/ttree/error.hpp"
+
 #include <cmath>
 
 namespace orvan::physics
 {
-
-namespace
-{
-
-/// Checks something about an array, and names it if that fails.
-template <typename Check>
-void CheckArray(const rt::bits::ttree::Path& array, Check check)
-{
-    try
-    {
-        check();
-    }
-    catch (boost::exception& error)
-    {
-        error << rt::bits::ttree::QueryInfo(array.ToText());
-        throw;
-    }
-}
-
-} // namespace
-
-void NamePart(boost::exception& error, const rt::bits::ttree::Path& list, std::int64_t ordinal)
-{
-    if (!boost::get_error_info<rt::diag::NameInfo>(error)) // else an inner part has been named
-        error << rt::diag::MakeNameInfo(std::string(list.ToText()) + ".*[" + std::to_string(ordinal) + "]");
-}
-
-void CheckIndices(std::span<const int> indices, std::size_t size, const rt::bits::ttree::Path& array)
-{
-    CheckArray(array, [&] { CheckIndices(indices, size); });
-}
-
-void CheckLength(std::size_t size, std::size_t count, const rt::bits::ttree::Path& array)
-{
-    CheckArray(array, [&] { CheckLength(size, count); });
-}
 
 std::vector<int> SortUnique(std::vector<int> indices)
 {

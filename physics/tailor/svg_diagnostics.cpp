@@ -34,9 +34,10 @@ Points PlacePoints(std::span<const Vector2> points, const TagTree& sketch, std::
     return placed;
 }
 
-Points PickPoints(const Points& points, std::span<const int> indices)
+/// The indices are those of the array that the name is of.
+Points PickPoints(const Points& points, std::span<const int> indices, const char* name)
 {
-    CheckIndices(indices, points.size());
+    CheckIndices(indices, points.size(), name);
     Points picked;
     for (const int index : indices)
         picked.push_back(points[index]);
@@ -63,7 +64,7 @@ void AddToRegion(SvgRegion& region, const TagTree& line, const char* indices, co
     const std::string_view kind = Text(Resolve(line, "Kind"));
     if (kind != "Hull" && kind != "Hole")
         return;
-    const Points picked = PickPoints(points, Fetch<Indices>(line, indices));
+    const Points picked = PickPoints(points, Fetch<Indices>(line, indices), indices);
     if (kind == "Hull")
         region.outline.insert(region.outline.end(), picked.begin(), picked.end());
     else
@@ -93,7 +94,7 @@ std::vector<int> TracePath(const TagTree& trace, const TagTree& primitives)
     const auto pick = [](const Indices& references, std::int64_t index)
     {
         const auto size = static_cast<std::int64_t>(references.size());
-        rt::bits::CheckIndex(0, references.size());
+        CheckLength(references.size(), 1, "References");
         return references[(index % size + size) % size];
     };
 
@@ -112,7 +113,7 @@ std::vector<int> TracePath(const TagTree& trace, const TagTree& primitives)
     const Indices& references = referencesOf(start);
     const std::int64_t first = indexOf(start);
     const std::int64_t last = indexOf(end);
-    rt::bits::CheckIndex(std::abs(last - first), 2 * references.size());
+    CheckLength(2 * references.size(), std::abs(last - first) + 1, "References");
     const int step = first < last ? 1 : -1;
     for (std::int64_t index = first; index != last + step; index += step)
         points.push_back(pick(references, index));
@@ -126,7 +127,7 @@ void DrawMates(SvgWriter& writer, const TagTree& primitives, const Points& point
         if (Text(Resolve(primitive, "Kind")) != "Mate")
             continue;
         const auto& references = Fetch<Indices>(primitive, "References");
-        const Points line = PickPoints(points, references);
+        const Points line = PickPoints(points, references, "References");
         if (!references.empty() && references[0] == references[references.size() - 1])
             writer.Polygon(line, kClosedMateStyle);
         else
@@ -144,7 +145,8 @@ void DrawSeams(SvgWriter& writer, const TagTree& seams, int pattern, const TagTr
         for (const auto& [_, path] : Resolve(seam, "Paths"))
         {
             if (Fetch<int>(path, "Pattern") == pattern)
-                writer.Polyline(PickPoints(points, TracePath(Resolve(path, "Trace"), primitives)), style);
+                writer.Polyline(PickPoints(points, TracePath(Resolve(path, "Trace"), primitives), "Trace"),
+                                style);
         }
     }
 }
@@ -179,8 +181,8 @@ void SaveSketchDiagnostics(const TagTree& sketch, const TagTree& replacement,
          [&](SvgWriter& writer)
          {
              int ordinal = 0;
-             for (const auto& [_, pattern] : Resolve(sketch, "Patterns"))
-                 drawPattern(writer, pattern, ordinal++);
+             ForEachPart(Resolve(sketch, "Patterns"), "Patterns",
+                         [&](const auto& pattern) { drawPattern(writer, pattern.tree, ordinal++); });
          });
 }
 
@@ -197,18 +199,20 @@ void SaveGarmentDiagnostics(const TagTree& garment, const TagTree& sketch,
          {
              Points markers;
              auto componentPoints = points.begin();
-             for (const auto& [_, component] : components)
+             const auto drawComponent = [&](const auto& component)
              {
                  SvgRegion region;
-                 for (const auto& [_, line] : FindOr(component, kPatternsPolylines))
+                 for (const auto& [_, line] : FindOr(component.tree, kPatternsPolylines))
                  {
                      AddToRegion(region, line, "Indices", *componentPoints);
-                     const Points picked = PickPoints(*componentPoints, Fetch<Indices>(line, "Indices"));
+                     const Points picked =
+                         PickPoints(*componentPoints, Fetch<Indices>(line, "Indices"), "Indices");
                      markers.insert(markers.end(), picked.begin(), picked.end());
                  }
                  writer.Path(region, kRegionStyle);
                  ++componentPoints;
-             }
+             };
+             ForEachPart(components, kComponents, drawComponent);
              writer.Polyline(markers, kMarkersStyle);
          });
 }

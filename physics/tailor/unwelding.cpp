@@ -1,6 +1,7 @@
 #include "physics/tailor/unwelding.hpp"
 
 #include "physics/tailor/common.hpp"
+#include "runtime/bits/container/ttree/error.hpp"
 
 #include <numeric>
 #include <vector>

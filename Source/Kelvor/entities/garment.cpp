@@ -2,8 +2,8 @@
 
 #include "Source/Kelvor/system/statistics.hpp"
 #include "engine/object/declare.hpp"
-#include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/normals.hpp"
+#include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/engine/scene.hpp"
 #include "physics/tailor/boundary_properties.hpp"
@@ -43,7 +43,7 @@ void UnweldUvs(TagTree& component)
     TagTree& unwelded = Resolve(component, geo::kUnwelded);
     const auto& mapping = Fetch(std::as_const(unwelded), geo::kVertexMapping);
     const auto& uvs = Fetch(std::as_const(component), geo::kUv0s);
-    geo::CheckIndices(mapping, uvs.size());
+    geo::CheckIndices(mapping, uvs.size(), geo::kUnwelded / geo::kVertexMapping);
     std::ranges::transform(mapping, FetchResized(unwelded, geo::kUv0s, mapping.size()).begin(),
                            [&](int vertex) { return uvs[vertex]; });
 }
@@ -168,8 +168,9 @@ void UKelvorGarmentEntity::Load(const FString& path)
         Merge(garment, geo::kGrades) = std::move(grades);
     }
 
-    for (auto& [tag, component] : Resolve(garment, geo::kComponents))
+    const auto load = [&](auto& part)
     {
+        TagTree& component = part.tree;
         physics::MovePath(component, "Topology.Boundary.Welds", "Topology.Boundary.Weldings");
         if (!Find(component, geo::kUnwelded))
             physics::UnweldComponents(component);
@@ -181,7 +182,8 @@ void UKelvorGarmentEntity::Load(const FString& path)
         pattern.Thickness = FetchOr(look, "Thickness", 0.f);
         pattern.Bias = FetchOr(look, "Bias", 0.f);
         pattern.PrivateBias = FetchOr(look, "PrivateBias", 0.f);
-    }
+    };
+    geo::ForEachPart(Resolve(garment, geo::kComponents), geo::kComponents, load);
     FastenAsStored(garment);
     document_ = std::make_shared<TagTree>(std::move(garment));
 }

@@ -1,3 +1,4 @@
+#include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/serialization/formats.hpp"
 #include "numeric/geometry/serialization/line_writer.hpp"
@@ -197,8 +198,9 @@ private:
         std::vector<std::string> lastLibraries;
         std::string lastMaterial;
         int ordinal = 0;
-        for (const auto& [tag, component] : components)
+        const auto write = [&](const auto& part)
         {
+            const auto& [tag, component] = part;
             WriteComments(component);
             const TagTree* const libraryOwner = FindLibraryOwner(mesh, component);
             auto ownLibraries = libraryOwner ? FetchMaterialLibraries(*libraryOwner) : libraries;
@@ -219,7 +221,7 @@ private:
             {
                 WriteFaces(PickTriangles(mesh, *faces), {shared.positions}, {shared.texcoords},
                            {shared.normals});
-                continue;
+                return;
             }
             const StreamSizes own = WriteStreams(component);
             const auto* const mapping = TryFetch(component, kVertexMapping);
@@ -240,7 +242,8 @@ private:
             written.positions += own.positions;
             written.texcoords += own.texcoords;
             written.normals += own.normals;
-        }
+        };
+        ForEachPart(components, kComponents, write);
     }
 
     /// A component without triangles of its own may name some of the mesh's.

@@ -146,7 +146,8 @@ TEST(SvgDiagnostics, RefuseWhatCantBeDrawn)
         AddPrimitive(sketch, "Dart", {3});
         AddSeam(sketch, trace);
         EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SaveSketchDiagnostics(sketch, {}, path); }),
-                  "index is out of range");
+                  std::string("index is out of range: Patterns.*[0]: ") +
+                      (trace.begin()->second == 2 ? "Trace" : "References"));
     }
 
     // The drawing is small enough to be written only at the end.

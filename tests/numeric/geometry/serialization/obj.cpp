@@ -206,7 +206,8 @@ TEST(Obj, WritesBackWhatItReadAsComponents)
               "usemtl red\ng 0\ns 1\nf 1 2 3\nusemtl blue\ng 1\ns 1\nf 2 4 3\n");
     TagTree wrong = mesh;
     Fetch(Resolve(wrong, kComponents / "1"), kFaceMapping)[0] = 2;
-    EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(wrong); }), "index is out of range");
+    EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(wrong); }),
+              "index is out of range: Components.*[1]");
 }
 
 TEST(Obj, ATextNeverBecomesAStatement)
@@ -262,10 +263,11 @@ TEST(Obj, WritesComponentsAsGroups)
                                   texcoords + "f 4/4/4 1/5/1 2/6/2\n");
 
     Fetch(mapped, kVertexMapping)[0] = -1;
-    EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(mesh); }), "index is out of range");
+    EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(mesh); }),
+              "index is out of range: Components.*[0]");
     Erase(mapped, kVertexMapping);
     EXPECT_EQ(FailureOf<rt::bits::ttree::AccessError>([&] { SavedObj(mesh); }),
-              "positions are not deducable for the component");
+              "positions are not deducable for the component: Components.*[0]");
 }
 
 } // namespace orvan::numeric::geometry
