@@ -1,6 +1,7 @@
 #pragma once
 
-#include "physics/solver/coarse_cloth.hpp"
+#include "physics/solver/calming.hpp"
+#include "physics/solver/elimination.hpp"
 #include "physics/solver/fabric.hpp"
 
 #include <optional>
@@ -22,15 +23,41 @@ constexpr float GetClothDistance(const Material& material)
     return 0.15f + material.thickness;
 }
 
-/// A cloth as the simulation sees it. Its vertices have the fabric's numbers.
-struct ClothState
+/// In the fabric, what is pinned is just heavy, in g.
+inline constexpr float kPinnedMass = 1e4f;
+
+/// How stiff is what draws a vertex somewhere by this share of the way in a sub-step, as a mass.
+inline float GetAnchor(float strength, float inverseMass)
 {
+    constexpr float kStrongest = 0.999f;
+    const float share = std::clamp(strength, 0.0f, kStrongest);
+    return inverseMass > 0 ? share / ((1 - share) * inverseMass) : 0;
+}
+
+/// A cloth as the simulation sees it.
+///
+/// Its vertices have numbers of their own, in which neighbours are near each other.
+class ClothState
+{
+public:
     /// Where a vertex is drawn to, at the beginning and at the end of a step.
     struct Target
     {
         int vertex;
         Lanes start;
         Lanes end;
+        float strength;
+        float distance;
+    };
+
+    /// A vertex that is held on another cloth, which is drawn as much.
+    struct Tie
+    {
+        int vertex;
+        const ClothState* cloth;
+        Triangle triangle;
+        Lanes weights;
+        float height;
         float strength;
         float distance;
     };
@@ -54,13 +81,31 @@ struct ClothState
         void Advance(float seconds);
     };
 
-    ClothState(std::span<const Triangle> triangles, std::size_t verticesNum)
-        : fabric(triangles, verticesNum), materials(verticesNum)
-    {
-    }
+    /// Triangles without three vertices that are there are left out, and so are second ones at the same
+    /// place.
+    ClothState(std::span<const Triangle> triangles, std::size_t verticesNum);
 
-    /// Tells the fabric and what is made from it about new lengths or materials.
+    int GetVerticesNum() const { return static_cast<int>(materials.size()); }
+
+    /// For each vertex as it was handed in, its number here.
+    std::span<const int> GetNumbers() const { return numbers_; }
+
+    const ClothMesh& GetMesh() const { return mesh_; }
+
+    const Fabric& GetFabric() const { return fabric_; }
+
+    /// Of all edges.
+    float GetMeanLength() const { return meanLength_; }
+
+    /// What is too near on the cloth to touch a vertex, in ascending order.
+    std::span<const int> GetSurroundings(int vertex) const { return surroundings_[vertex]; }
+
+    /// Takes three lengths for each triangle as it was handed in. To be called, too, when masses, stiffness,
+    /// pleats or fasteners have changed.
     void SetRest(std::span<const float> lengths);
+
+    /// Prepares the elimination for what draws vertices to places of their own, if that has changed.
+    void SetAnchors(std::vector<float> anchors);
 
     void AddPleat(const Pleat& pleat);
     void Grip(int vertex, const GripSettings& settings, const Lanes* positions);
@@ -68,16 +113,17 @@ struct ClothState
     /// The mean stretch of the edges at each vertex.
     std::vector<float> ComputeTensions(const Lanes* positions) const;
     float GetInverseMass(int vertex) const;
+    /// For each load, a number that doesn't depend on those that vertices have here.
+    std::vector<int> GetLoadPlaces() const;
     /// Over a body, with all that lies under this cloth.
     float GetLeastHeight(int vertex) const;
 
-    int GetVerticesNum() const { return static_cast<int>(fabric.GetAreas().size()); }
-
     bool LiesOver(const ClothState& other) const { return std::ranges::find(under, &other) != under.end(); }
 
-    Fabric fabric;
-    /// Only fine cloth needs it.
-    std::optional<CoarseCloth> coarse;
+    /// Turns what pulls at the vertices into ways.
+    Elimination elimination;
+    std::optional<Calming> calming;
+
     /// The number of its first vertex among those of all cloths.
     int first = 0;
     std::vector<const ClothState*> under;
@@ -88,13 +134,25 @@ struct ClothState
     std::vector<Pleat> pleats;
     std::vector<Edge> fasteners;
     std::vector<Target> targets;
+    std::vector<Tie> ties;
     std::optional<GripState> grip;
 
-    /// Vertices keep this distance from each other, except from those that are near them on the cloth.
-    float ownDistance = 0;
-    /// In ascending order.
-    Lists surroundings;
-    int surroundingRings = -1;
+    /// The forces on either side of each vertex, and then of each edge, where it touches cloth.
+    std::vector<float> loads;
+
+private:
+    std::vector<int> numbers_;
+    /// The place of each triangle as it was handed in.
+    std::vector<int> sources_;
+    ClothMesh mesh_;
+    Fabric fabric_;
+    float meanLength_ = 0;
+    Lists surroundings_;
+    /// Vertices whose ways depend on each other.
+    Lists connected_;
+    std::vector<Edge> connectedFasteners_;
+    std::vector<float> anchors_;
+    bool isFactored_ = false;
 };
 
 } // namespace orvan::physics::solver

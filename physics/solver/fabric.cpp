@@ -1,8 +1,6 @@
 #include "physics/solver/fabric.hpp"
 
-#include "numeric/geometry/bounds.hpp"
-
-#include <ranges>
+#include "physics/solver/tuning.hpp"
 
 namespace orvan::physics::solver
 {
@@ -10,33 +8,11 @@ namespace orvan::physics::solver
 namespace
 {
 
-bool IsUsable(const Triangle& triangle, std::size_t verticesNum)
-{
-    return numeric::geometry::IsInside(triangle, verticesNum) && triangle.x != triangle.y &&
-           triangle.y != triangle.z && triangle.z != triangle.x;
-}
+/// What a force becomes in the longest sub-step.
+constexpr float kSquaredSubstep = tuning::kSubstep * tuning::kSubstep;
 
-/// Numbers vertices so that those of a patch follow each other, and neighbouring patches, too.
-std::vector<int> NumberVertices(std::span<const Triangle> triangles, std::size_t verticesNum)
-{
-    std::vector<Edge> pairs;
-    pairs.reserve(6 * triangles.size());
-    for (const auto& [a, b, c] : triangles)
-        pairs.insert(pairs.end(), {{a, b}, {b, a}, {b, c}, {c, b}, {c, a}, {a, c}});
-    const Lists neighbours(verticesNum, pairs);
-
-    std::vector<int> seeds(verticesNum);
-    std::iota(seeds.begin(), seeds.end(), 0);
-    std::vector<int> numbers(verticesNum);
-    int next = 0;
-    // The first pass leads away from one vertex in each part of the mesh, and the second one follows it.
-    const auto parts = GrowPatches(neighbours, seeds, verticesNum);
-    for (const std::vector<int>& part : parts)
-        for (const std::vector<int>& patch : GrowPatches(neighbours, part, kPatchSize))
-            for (const int vertex : patch)
-                numbers[vertex] = next++;
-    return numbers;
-}
+/// Triangles with less have no angles that one could compute with.
+constexpr float kLeastArea = 1e-4f;
 
 /// The area of a triangle by its sides. Sides that don't meet have none.
 float MeasureArea(float a, float b, float c)
@@ -45,222 +21,202 @@ float MeasureArea(float a, float b, float c)
     return std::sqrt(std::max(0.0f, half * (half - a) * (half - b) * (half - c)));
 }
 
-float Mean(float first, float second)
+/// The property of an edge, whose ends may differ.
+float GetMean(std::span<const Material> materials, const Edge& edge, float Material::*property)
 {
-    return (first + second) / 2;
+    return (materials[edge.x].*property + materials[edge.y].*property) / 2;
 }
 
 } // namespace
 
-Fabric::Fabric(std::span<const Triangle> triangles, std::size_t verticesNum) : areas_(verticesNum)
+void Fabric::SetRest(const ClothMesh& mesh, const Rest& rest)
 {
-    for (std::size_t triangle = 0; triangle < triangles.size(); ++triangle)
-    {
-        if (!IsUsable(triangles[triangle], verticesNum))
-            continue;
-        triangles_.push_back(triangles[triangle]);
-        sources_.push_back(static_cast<int>(triangle));
-    }
-    numbers_ = NumberVertices(triangles_, verticesNum);
-    std::vector<Edge> corners;
-    for (Triangle& triangle : triangles_)
-    {
-        triangle = Map([&](int vertex) { return numbers_[vertex]; }, triangle);
-        const int number = static_cast<int>(&triangle - triangles_.data());
-        corners.insert(corners.end(), {{triangle.x, number}, {triangle.y, number}, {triangle.z, number}});
-    }
-    trianglesAtVertices_ = Lists(verticesNum, corners);
-    FindEdges();
-    MakeTasks();
+    MeasureRest(mesh, rest.lengths);
+    links_.assign(areas_.size(), {});
+    Stretch(mesh, rest.materials);
+    for (const auto& [first, second] : rest.fasteners)
+        Connect(first, second, {.stiffness = tuning::kFastened * kSquaredSubstep});
+
+    std::vector<Edge> folded(rest.folded.begin(), rest.folded.end());
+    std::ranges::sort(folded);
+    for (const Hinge& hinge : mesh.hinges)
+        if (const Edge& edge = mesh.edges[hinge.edge]; !std::ranges::binary_search(folded, edge))
+            Bend(mesh, hinge, GetMean(rest.materials, edge, &Material::bendingStiffness));
+    Pack();
 }
 
-void Fabric::FindEdges()
-{
-    sides_.resize(triangles_.size());
-    std::vector<Edge> pairs;
-    ForEachEdge(triangles_,
-                [&](std::span<const Side> sides)
-                {
-                    const int edge = static_cast<int>(edges_.size());
-                    const auto& [start, end] = sides.front().edge;
-                    edges_.push_back({start, end});
-                    pairs.insert(pairs.end(), {{start, end}, {end, start}});
-                    for (const Side& side : sides)
-                        (&sides_[side.triangle].x)[side.corner] = edge;
-                    if (sides.size() != 2)
-                        return; // the cloth's border, or more than two pieces sewn together
-                    const int firstApex = GetApex(sides[0]);
-                    const int secondApex = GetApex(sides[1]);
-                    if (firstApex != secondApex)
-                        hinges_.push_back({edge, {start, end, firstApex, secondApex}, {sides[0], sides[1]}});
-                });
-    neighbours_ = Lists(areas_.size(), pairs);
-}
-
-void Fabric::MakeTasks()
-{
-    std::vector<Group> groups;
-    for (const Hinge& hinge : hinges_)
-        groups.push_back(hinge.vertices);
-    for (const Edge& edge : edges_)
-        groups.push_back({edge.x, edge.y, -1, -1});
-
-    const int hingesNum = static_cast<int>(hinges_.size());
-    for (const auto& tasks : Partition(groups, neighbours_))
-    {
-        std::vector<Task>& phase = phases_.emplace_back();
-        for (const std::vector<int>& task : tasks)
-        {
-            const int firstBend = static_cast<int>(bentHinges_.size());
-            const int firstStretch = static_cast<int>(stretchedEdges_.size());
-            for (const int group : task)
-            {
-                if (group < hingesNum)
-                    bentHinges_.push_back(group);
-                else
-                    stretchedEdges_.push_back(group - hingesNum);
-            }
-            phase.push_back({firstBend, static_cast<int>(bentHinges_.size()), firstStretch,
-                             static_cast<int>(stretchedEdges_.size())});
-        }
-    }
-}
-
-void Fabric::SetRest(std::span<const float> lengths, std::span<const Material> materials,
-                     std::span<const Edge> folded)
+void Fabric::MeasureRest(const ClothMesh& mesh, std::span<const float> lengths)
 {
     // Where two triangles differ, their edge is as long as their mean.
-    lengths_.assign(edges_.size(), 0);
-    std::vector<float> counts(edges_.size());
-    for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
+    lengths_.assign(mesh.edges.size(), 0);
+    std::vector<float> counts(mesh.edges.size());
+    for (std::size_t triangle = 0; triangle < mesh.triangles.size(); ++triangle)
         for (int corner = 0; corner < 3; ++corner)
         {
-            const int edge = (&sides_[triangle].x)[corner];
-            lengths_[edge] += lengths[3 * sources_[triangle] + corner];
+            const int edge = (&mesh.sides[triangle].x)[corner];
+            lengths_[edge] += lengths[3 * triangle + corner];
             ++counts[edge];
         }
     std::ranges::transform(lengths_, counts, lengths_.begin(), std::divides());
 
-    std::ranges::fill(areas_, 0.0f);
-    for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
+    areas_.assign(mesh.trianglesAt.size(), 0);
+    edgeAreas_.assign(mesh.edges.size(), 0);
+    for (std::size_t triangle = 0; triangle < mesh.triangles.size(); ++triangle)
     {
-        const auto& [a, b, c] = sides_[triangle];
-        const float share = MeasureArea(lengths_[a], lengths_[b], lengths_[c]) / 3;
-        for (const int vertex : {triangles_[triangle].x, triangles_[triangle].y, triangles_[triangle].z})
-            areas_[vertex] += share;
-    }
-
-    stretches_.clear();
-    for (const int edge : stretchedEdges_)
-    {
-        const auto& [first, second] = edges_[edge];
-        const float stiffness = Mean(materials[first].stretchStiffness, materials[second].stretchStiffness);
-        // Cloth that doesn't give at all starts to shake where it is tight.
-        constexpr float kStiffest = 1e-5f;
-        constexpr float kSoftest = 1e-2f;
-        stretches_.push_back(
-            {first, second, lengths_[edge], kStiffest * std::pow(kSoftest / kStiffest, 1 - stiffness)});
-    }
-
-    std::vector<Edge> sorted(folded.begin(), folded.end());
-    std::ranges::sort(sorted);
-    bends_.clear();
-    for (const int hinge : bentHinges_)
-    {
-        const auto& [first, second] = edges_[hinges_[hinge].edge];
-        bends_.push_back(MakeBend(
-            hinges_[hinge], Mean(materials[first].bendingStiffness, materials[second].bendingStiffness)));
-        if (std::ranges::binary_search(sorted, edges_[hinges_[hinge].edge]))
-            std::ranges::fill(bends_.back().weights, 0.0f);
+        const auto& [first, second, third] = mesh.sides[triangle];
+        const auto& [a, b, c] = mesh.triangles[triangle];
+        const float area = MeasureArea(lengths_[first], lengths_[second], lengths_[third]);
+        for (const int vertex : {a, b, c})
+            areas_[vertex] += area / 3;
+        for (const int edge : {first, second, third})
+            edgeAreas_[edge] += area;
     }
 }
 
-Fabric::Wings Fabric::GetWings(const Hinge& hinge) const
+void Fabric::Connect(int first, int second, const Link& link)
 {
-    Wings wings = {.length = lengths_[hinge.edge], .fromStart = {}, .fromEnd = {}};
-    for (int wing = 0; wing < 2; ++wing)
+    const auto add = [&](int vertex, int other)
     {
-        const auto& [edge, triangle, corner] = hinge.sides[wing];
-        const int* const sides = &sides_[triangle].x;
-        wings.fromEnd[wing] = lengths_[sides[(corner + 1) % 3]];
-        wings.fromStart[wing] = lengths_[sides[(corner + 2) % 3]];
-        if ((&triangles_[triangle].x)[corner] != hinge.vertices[0])
-            std::swap(wings.fromStart[wing], wings.fromEnd[wing]);
+        std::vector<Link>& links = links_[vertex];
+        auto own = std::ranges::find(links, other, &Link::other);
+        if (own == links.end())
+            own = links.insert(own, Link{.other = other});
+        own->length += link.length;
+        own->stretch += link.stretch;
+        own->pull += link.pull;
+        own->stiffness += link.stiffness;
+    };
+    add(first, second);
+    add(second, first);
+}
+
+void Fabric::Stretch(const ClothMesh& mesh, std::span<const Material> materials)
+{
+    // How much cloth an edge stands for, against one in a square grid. Without this, finer triangles would be
+    // stiffer, and tear at the coarser ones beside them.
+    constexpr float kLeastShare = 0.1f;
+    constexpr float kMostShare = 10;
+    for (std::size_t edge = 0; edge < mesh.edges.size(); ++edge)
+    {
+        const float stiffness = GetMean(materials, mesh.edges[edge], &Material::stretchStiffness);
+        const float length = lengths_[edge];
+        const float share =
+            std::clamp(edgeAreas_[edge] / std::max(length * length, 1e-8f), kLeastShare, kMostShare);
+        const float stretch = share * kSquaredSubstep * tuning::kStiffest *
+                              std::pow(tuning::kSoftest / tuning::kStiffest, 1 - stiffness);
+        Connect(mesh.edges[edge].x, mesh.edges[edge].y,
+                {.length = length, .stretch = stretch, .stiffness = stretch});
     }
-    return wings;
 }
 
-/// 0 when the straight line doesn't cross the edge.
-float Fabric::MeasureDiagonal(const Hinge& hinge) const
+/// Where cloth is flat, the sum of the hinge's vertices with certain weights is 0. What is left pulls at them
+/// with the same weights.
+void Fabric::Bend(const ClothMesh& mesh, const Hinge& hinge, float stiffness)
 {
-    const auto& [length, fromStart, fromEnd] = GetWings(hinge);
-    const Wing first = MeasureWing(length, fromStart[0], fromEnd[0]);
-    const Wing second = MeasureWing(length, fromStart[1], fromEnd[1]);
-    const float crossing =
-        (first.along * second.across + second.along * first.across) / (first.across + second.across);
-    return crossing >= 0 && crossing <= length ? MeasureDistance(first, second) : 0;
-}
-
-Fabric::Bend Fabric::MakeBend(const Hinge& hinge, float stiffness) const
-{
-    constexpr float kLeastArea = 1e-4f;
-    constexpr float kStiffest = 400; // felt; the softest is silk with 1
-    const auto& [length, fromStart, fromEnd] = GetWings(hinge);
-    Bend bend = {.vertices = hinge.vertices, .weights = {}, .compliance = 1};
+    const float length = lengths_[hinge.edge];
     float weights[4] = {};
+    float cotangents[2][2];
     float areas = 0;
     for (int wing = 0; wing < 2; ++wing)
     {
-        const float area = MeasureArea(length, fromStart[wing], fromEnd[wing]);
+        const auto& [_, triangle, corner] = hinge.sides[wing];
+        const int* const sides = &mesh.sides[triangle].x;
+        float fromEnd = lengths_[sides[(corner + 1) % 3]];
+        float fromStart = lengths_[sides[(corner + 2) % 3]];
+        if ((&mesh.triangles[triangle].x)[corner] != hinge.vertices[0])
+            std::swap(fromStart, fromEnd);
+        const float area = MeasureArea(length, fromStart, fromEnd);
         if (area < kLeastArea)
-            return bend;
-        // The cotangents of the triangle's angles at the edge.
-        const float difference = fromStart[wing] * fromStart[wing] - fromEnd[wing] * fromEnd[wing];
+            return;
+        const float difference = fromStart * fromStart - fromEnd * fromEnd;
         const float atStart = (length * length + difference) / (4 * area);
         const float atEnd = (length * length - difference) / (4 * area);
         weights[0] += atEnd;
         weights[1] += atStart;
         weights[2 + wing] = -(atStart + atEnd);
+        cotangents[wing][0] = std::abs(atEnd);
+        cotangents[wing][1] = std::abs(atStart);
         areas += area;
     }
-    std::ranges::copy(weights, bend.weights);
-    bend.compliance = areas / (3 * std::pow(kStiffest, stiffness));
-    return bend;
+    const float scale = kSquaredSubstep * 6 * std::pow(tuning::kStiffestBend, stiffness) / areas;
+    for (int corner = 0; corner < 4; ++corner)
+        for (int other = corner + 1; other < 4; ++other)
+            Connect(hinge.vertices[corner], hinge.vertices[other],
+                    {.pull = -scale * weights[corner] * weights[other]});
+
+    // No sum of four ways is larger than that of their lengths.
+    const float all = cotangents[0][0] + cotangents[0][1] + cotangents[1][0] + cotangents[1][1];
+    for (int wing = 0; wing < 2; ++wing)
+        for (int end = 0; end < 2; ++end)
+            Connect(hinge.vertices[end], hinge.vertices[2 + wing],
+                    {.stiffness = scale * all * cotangents[wing][end]});
 }
 
-void Fabric::Solve(const Task& task, Lanes* positions, float inverseSquaredTime) const
+void Fabric::Pack()
 {
-    for (int index = task.firstBend; index < task.lastBend; ++index)
+    packed_.clear();
+    firsts_.clear();
+    for (int vertex = 0; vertex < static_cast<int>(links_.size()); ++vertex)
     {
-        const auto& [vertices, weights, compliance] = bends_[index];
-        Lanes corners[4];
-        Lanes sum = {};
-        float resistance = compliance * inverseSquaredTime;
-#pragma GCC unroll 4
-        for (int corner = 0; corner < 4; ++corner)
+        // Those that stretch were added first.
+        const std::vector<Link>& links = links_[vertex];
+        const auto stretchNum =
+            std::ranges::count_if(links, [](const Link& link) { return link.stretch > 0; });
+        const int first = static_cast<int>(packed_.size());
+        firsts_.push_back({first, first + static_cast<int>(stretchNum + 3) / 4});
+        for (std::size_t index = 0; index < links.size(); index += 4)
         {
-            corners[corner] = positions[vertices[corner]];
-            sum += corners[corner] * weights[corner];
-            resistance += corners[corner][3] * (weights[corner] * weights[corner]);
+            Links& four = packed_.emplace_back();
+            for (std::size_t lane = 0; lane < 4; ++lane)
+            {
+                const Link link = index + lane < links.size() ? links[index + lane] : Link{.other = vertex};
+                four.others[lane] = link.other;
+                four.lengths[lane] = link.length;
+                four.stretch[lane] = link.stretch;
+                four.pull[lane] = link.pull;
+            }
         }
-        const Lanes shift = WithoutMass(sum) * (-1 / resistance);
-#pragma GCC unroll 4
-        for (int corner = 0; corner < 4; ++corner)
-            positions[vertices[corner]] = corners[corner] + shift * (corners[corner][3] * weights[corner]);
     }
+    firsts_.push_back({static_cast<int>(packed_.size()), 0});
+}
 
-    for (int index = task.firstStretch; index < task.lastStretch; ++index)
+Lanes Fabric::ComputeImpulse(int vertex, const Lanes* positions) const
+{
+    const Lanes position = positions[vertex];
+    const auto& [first, others] = firsts_[vertex];
+    const int last = firsts_[vertex + 1].stretch;
+    Lanes sum = {};
+    for (int index = first; index < last; ++index)
     {
-        const auto& [firstVertex, secondVertex, rest, compliance] = stretches_[index];
-        const Lanes first = positions[firstVertex];
-        const Lanes second = positions[secondVertex];
-        const Lanes difference = WithoutMass(second - first);
-        const float length = Length(difference) + 1e-9f;
-        const float resistance = first[3] + second[3] + compliance * inverseSquaredTime;
-        const Lanes shift = difference * ((length - rest) / (length * resistance));
-        positions[firstVertex] = first + shift * first[3];
-        positions[secondVertex] = second - shift * second[3];
+        const auto& [ends, rest, stretch, pull] = packed_[index];
+        const Lanes ways[] = {positions[ends[0]] - position, positions[ends[1]] - position,
+                              positions[ends[2]] - position, positions[ends[3]] - position};
+        Lanes factor = pull;
+        if (index < others)
+        {
+            Lanes x = ways[0] * ways[0];
+            Lanes y = ways[1] * ways[1];
+            Lanes z = ways[2] * ways[2];
+            Lanes w = ways[3] * ways[3];
+            _MM_TRANSPOSE4_PS(x, y, z, w);
+            const Lanes strain = 1 - rest / _mm_sqrt_ps(x + y + z + 1e-12f);
+            factor += stretch * _mm_max_ps(strain, strain * tuning::kPressed);
+        }
+        sum += ways[0] * factor[0] + ways[1] * factor[1] + (ways[2] * factor[2] + ways[3] * factor[3]);
     }
+    return WithoutMass(sum);
+}
+
+std::vector<float> Fabric::GetStiffness(const Lists& neighbours) const
+{
+    std::vector<float> stiffness;
+    for (int vertex = 0; vertex < static_cast<int>(neighbours.size()); ++vertex)
+        for (const int other : neighbours[vertex])
+        {
+            const auto link = std::ranges::find(links_[vertex], other, &Link::other);
+            stiffness.push_back(link != links_[vertex].end() ? link->stiffness : 0);
+        }
+    return stiffness;
 }
 
 } // namespace orvan::physics::solver

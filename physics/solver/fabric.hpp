@@ -1,126 +1,87 @@
 #pragma once
 
+#include "physics/solver/cloth_mesh.hpp"
 #include "physics/solver/lanes.hpp"
-#include "physics/solver/partition.hpp"
-#include "physics/solver/sides.hpp"
 #include "physics/solver/solver.hpp"
 
 namespace orvan::physics::solver
 {
 
-/// The mesh of a cloth, and what keeps its edges at their lengths and its surface smooth.
+/// What keeps a cloth's edges at their lengths, its surface smooth, and its fasteners closed.
 ///
-/// Its vertices have an order of their own, in which neighbours are near each other.
+/// All of it are links between two vertices, so that what one of them gains, the other one loses.
 class Fabric
 {
 public:
-    /// Constraints that share no vertex with another task of their phase.
-    struct Task
+    struct Rest
     {
-        int firstBend, lastBend;
-        int firstStretch, lastStretch;
-
-        int GetSize() const { return lastBend - firstBend + lastStretch - firstStretch; }
+        /// Three for each triangle of the mesh.
+        std::span<const float> lengths;
+        /// One for each vertex.
+        std::span<const Material> materials;
+        /// The edges of pleats, which don't straighten themselves.
+        std::span<const Edge> folded;
+        /// Pairs of vertices.
+        std::span<const Edge> fasteners;
     };
 
-    Fabric(std::span<const Triangle> triangles, std::size_t verticesNum);
+    void SetRest(const ClothMesh& mesh, const Rest& rest);
 
-    /// For each vertex of the mesh, its number here.
-    std::span<const int> GetNumbers() const { return numbers_; }
-
-    std::span<const Triangle> GetTriangles() const { return triangles_; }
-
-    const Lists& GetNeighbours() const { return neighbours_; }
-
-    const Lists& GetTrianglesAtVertices() const { return trianglesAtVertices_; }
-
-    /// Takes three lengths for each triangle of the mesh, and a material for each vertex here. The folded
-    /// edges don't straighten themselves.
-    void SetRest(std::span<const float> lengths, std::span<const Material> materials,
-                 std::span<const Edge> folded);
-
-    // The state of rest, with an element for each vertex or edge.
+    /// The area that each vertex has at rest.
     std::span<const float> GetAreas() const { return areas_; }
 
-    std::span<const Edge> GetEdges() const { return edges_; }
-
+    /// Of each edge at rest.
     std::span<const float> GetLengths() const { return lengths_; }
 
-    /// Calls visit(vertices, distance) for the vertices opposite each other across an edge, if the straight
-    /// way between them leads over it.
-    template <typename Visit>
-    void ForEachDiagonal(const Visit& visit) const
-    {
-        for (const Hinge& hinge : hinges_)
-            if (const float diagonal = MeasureDiagonal(hinge))
-                visit(Edge{hinge.vertices[2], hinge.vertices[3]}, diagonal);
-    }
+    /// What the links do to a vertex in a sub-step of the longest time: a mass times a way.
+    Lanes ComputeImpulse(int vertex, const Lanes* positions) const;
 
-    /// To be worked on one after the other.
-    std::span<const std::vector<Task>> GetPhases() const { return phases_; }
-
-    /// Brings the positions nearer to the state of rest.
-    void Solve(const Task& task, Lanes* positions, float inverseSquaredTime) const;
+    /// How stiff links have to seem, or a step would go too far: a mass for each pair of neighbours, in the
+    /// order of the lists.
+    std::vector<float> GetStiffness(const Lists& neighbours) const;
 
 private:
-    /// An edge between two triangles.
-    struct Hinge
+    /// What draws a vertex to another one.
+    struct Link
     {
-        int edge;
-        /// Its start and end, and the vertex opposite in each triangle.
-        Group vertices;
-        Side sides[2];
+        int other = -1;
+        float length = 0;
+        /// Against a change of length, and without a length.
+        float stretch = 0;
+        float pull = 0;
+        /// How stiff it is at the most.
+        float stiffness = 0;
     };
 
-    struct Stretch
+    /// Four of them, to be computed at once.
+    struct Links
     {
-        int first, second;
-        float length;
-        float compliance;
+        int others[4];
+        Lanes lengths;
+        Lanes stretch;
+        Lanes pull;
     };
 
-    /// The weighted sum of the four vertices is 0 where the cloth is flat.
-    struct Bend
+    /// Where the links of a vertex begin, and the first ones that don't stretch.
+    struct First
     {
-        Group vertices;
-        float weights[4];
-        float compliance;
+        int stretch;
+        int others;
     };
 
-    int GetApex(const Side& side) const { return (&triangles_[side.triangle].x)[(side.corner + 2) % 3]; }
+    void MeasureRest(const ClothMesh& mesh, std::span<const float> lengths);
+    void Connect(int first, int second, const Link& link);
+    void Stretch(const ClothMesh& mesh, std::span<const Material> materials);
+    void Bend(const ClothMesh& mesh, const Hinge& hinge, float stiffness);
+    void Pack();
 
-    /// Two triangles at rest: the distances of their apexes from the start and the end of their edge.
-    struct Wings
-    {
-        float length;
-        float fromStart[2];
-        float fromEnd[2];
-    };
-
-    Wings GetWings(const Hinge& hinge) const;
-    float MeasureDiagonal(const Hinge& hinge) const;
-    void FindEdges();
-    void MakeTasks();
-    Bend MakeBend(const Hinge& hinge, float stiffness) const;
-
-    std::vector<int> numbers_;
-    std::vector<Triangle> triangles_;
-    /// The number that each triangle has in the mesh.
-    std::vector<int> sources_;
-    /// The edge on each side of each triangle.
-    std::vector<Triangle> sides_;
-    Lists neighbours_;
-    Lists trianglesAtVertices_;
     std::vector<float> areas_;
-    std::vector<Edge> edges_;
     std::vector<float> lengths_;
-    std::vector<Hinge> hinges_;
-    // In the order of the tasks, with the edge or hinge of each.
-    std::vector<Stretch> stretches_;
-    std::vector<int> stretchedEdges_;
-    std::vector<Bend> bends_;
-    std::vector<int> bentHinges_;
-    std::vector<std::vector<Task>> phases_;
+    /// The area of the triangles at each edge.
+    std::vector<float> edgeAreas_;
+    std::vector<std::vector<Link>> links_;
+    std::vector<Links> packed_;
+    std::vector<First> firsts_;
 };
 
 } // namespace orvan::physics::solver

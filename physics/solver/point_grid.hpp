@@ -44,23 +44,31 @@ public:
         }
     }
 
-    /// Calls visit(number, point) for all points that are less than half a cell away, and for some others.
+    /// Calls visit(number, point) for all points that are less than a cell away, and for some others.
     template <typename Visit>
     void VisitNear(Lanes point, const Visit& visit) const
     {
-        const Lanes corner = point * scale_ - 0.5f;
-        const int x = ToCell(corner[0]);
-        const int y = ToCell(corner[1]);
-        const int z = ToCell(corner[2]);
-        for (const int cellZ : {z, z + 1})
-            for (const int cellY : {y, y + 1})
-                for (const int cellX : {x, x + 1})
-                {
-                    const int cell = GetCell(cellX, cellY, cellZ);
-                    for (int entry = starts_[cell]; entry < starts_[cell + 1]; ++entry)
-                        visit(__builtin_bit_cast(int, static_cast<float>(entries_[entry][3])),
-                              entries_[entry]);
-                }
+        const Lanes place = point * scale_;
+        const int x = ToCell(place[0]) - 1;
+        const int y = ToCell(place[1]);
+        const int z = ToCell(place[2]);
+        constexpr int kLast = (1 << kWidthBits) - 3;
+        const bool isRow = (x & ((1 << kWidthBits) - 1)) <= kLast;
+        const auto visitCells = [&](int first, int last)
+        {
+            for (int entry = starts_[first]; entry < starts_[last]; ++entry)
+                visit(__builtin_bit_cast(int, static_cast<float>(entries_[entry][3])), entries_[entry]);
+        };
+        for (int cellZ = z - 1; cellZ <= z + 1; ++cellZ)
+            for (int cellY = y - 1; cellY <= y + 1; ++cellY)
+            {
+                const int cell = GetCell(x, cellY, cellZ);
+                if (isRow)
+                    visitCells(cell, cell + 3);
+                else
+                    for (const int cellX : {x, x + 1, x + 2})
+                        visitCells(GetCell(cellX, cellY, cellZ), GetCell(cellX, cellY, cellZ) + 1);
+            }
     }
 
 private:

@@ -1,6 +1,10 @@
 #include "physics/solver/simulation.hpp"
 
 #include "physics/solver/pleats.hpp"
+#include "physics/solver/tuning.hpp"
+#include "physics/solver/wearing.hpp"
+
+#include <atomic>
 
 namespace orvan::physics::solver
 {
@@ -8,146 +12,17 @@ namespace orvan::physics::solver
 namespace
 {
 
-constexpr float kSubstepSeconds = 0.001f;
+using Clock = std::chrono::steady_clock;
 
-/// What a vertex slides along.
-struct Obstacle
+/// As many vertices as one thread works on at a time.
+constexpr int kBlockSize = 512;
+
+/// Where a tie draws its vertex to.
+Lanes FindPlace(const ClothState::Tie& tie, const Lanes* corners)
 {
-    Lanes normal;
-    /// How far it has moved in the sub-step.
-    Lanes motion;
-    float dynamicFriction;
-    float staticFriction;
-    /// How much of the friction moves this vertex, and not the obstacle.
-    float share;
-};
-
-struct Particle
-{
-    Lanes position;
-    Lanes previous;
-};
-
-/// Pushes a vertex out of an obstacle. This doesn't make it any faster than the obstacle is, or cloth would
-/// jump off what it has only come too near to.
-void Push(Particle& particle, float distance, const Obstacle& obstacle)
-{
-    const auto& [normal, motion, dynamicFriction, staticFriction, share] = obstacle;
-    const float leaving = Dot(particle.position - particle.previous - motion, normal);
-    const float gained = leaving + distance - std::max(leaving, 0.0f);
-    if (gained > 0)
-        particle.previous += normal * gained;
-    particle.position += normal * distance;
-
-    Lanes slip = WithoutMass(particle.position - particle.previous - motion);
-    slip -= normal * Dot(slip, normal);
-    const float length = Length(slip);
-    if (length < 1e-9f)
-        return;
-    const float held =
-        length < staticFriction * distance ? 1 : std::min(1.0f, dynamicFriction * distance / length);
-    particle.position -= slip * (held * share);
-}
-
-/// All positions before the contacts of this sub-step and of the last one. Other cloth gives way as well, so
-/// each side goes half of the way from where both were.
-struct Others
-{
-    std::span<const Lanes> positions;
-    std::span<const Lanes> previous;
-};
-
-void MeetCloth(Particle& particle, const Contacts::OnCloth& contact, const Others& others,
-               const Material& material)
-{
-    constexpr float kMostAtOnce = 0.1f;
-    constexpr float kDeepest = 3;
-    const auto& [corners, weights, side] = contact;
-    const auto getPoint = [&, &corners = corners, &weights = weights](std::span<const Lanes> positions)
-    {
-        return positions[corners[0]] * weights[0] + positions[corners[1]] * weights[1] +
-               positions[corners[2]] * weights[2];
-    };
-    const Lanes first = others.positions[corners[0]];
-    const Lanes normal = Normalized(WithoutMass(
-        Cross(others.positions[corners[1]] - first, others.positions[corners[2]] - first) * side));
-    const Lanes point = getPoint(others.positions);
-    const float missing = GetClothDistance(material) - Dot(particle.position - point, normal);
-    if (missing > 0 && missing < kDeepest)
-        Push(particle, std::min(missing / 2, kMostAtOnce),
-             {normal, WithoutMass(point - getPoint(others.previous)), material.dynamicFriction / 2, 0, 0.5f});
-}
-
-void MeetNeighbour(Particle& particle, int neighbour, const Others& others, float ownDistance,
-                   const Material& material)
-{
-    constexpr float kMostAtOnce = 0.05f;
-    const Lanes way = WithoutMass(particle.position - others.positions[neighbour]);
-    const float distance = Length(way);
-    if (distance < ownDistance && distance > 1e-6f)
-        Push(particle, std::min((ownDistance - distance) / 2, kMostAtOnce),
-             {way / distance, WithoutMass(others.positions[neighbour] - others.previous[neighbour]),
-              material.dynamicFriction, 0, 0.5f});
-}
-
-/// Returns how far the bodies have pushed, all in all.
-float MeetBodies(Particle& particle, std::span<const Contacts::OnBody> bodies, float progress, float share,
-                 float edgeDistance, const Material& material)
-{
-    constexpr float kOpposite = -0.9f;
-    const auto measure = [&](const Contacts::OnBody& body)
-    { return Dot(particle.position - body.point - body.motion * progress, body.normal); };
-    float distance = GetBodyDistance(material);
-    if (bodies.size() > 1 && !bodies[0].isEdge && !bodies[1].isEdge &&
-        Dot(bodies[0].normal, bodies[1].normal) < kOpposite)
-        distance = std::min(distance, (measure(bodies[0]) + measure(bodies[1])) / 2); // squeezed in between
-
-    float pushed = 0;
-    for (const Contacts::OnBody& body : bodies)
-    {
-        const float missing = (body.isEdge ? std::max(distance, edgeDistance) : distance) - measure(body);
-        if (missing <= 0)
-            continue;
-        Push(particle, missing,
-             {body.normal, body.motion * share, material.dynamicFriction, material.staticFriction, 1});
-        pushed += missing;
-    }
-    return pushed;
-}
-
-void MeetFloor(Particle& particle, const Floor& floor, const Material& material)
-{
-    const Lanes normal = Normalized(ToLanes(floor.normal));
-    const float missing = GetBodyDistance(material) - Dot(particle.position - ToLanes(floor.point), normal);
-    if (missing > 0)
-        Push(particle, missing, {normal, Lanes{}, material.dynamicFriction, material.staticFriction, 1});
-}
-
-/// The mean of what get(neighbour) returns, or of the vertex's own value if it has no neighbours.
-template <typename Get>
-Lanes MeanOfNeighbours(const ClothState& cloth, int vertex, const Get& get)
-{
-    const std::span<const int> neighbours = cloth.fabric.GetNeighbours()[vertex];
-    if (neighbours.empty())
-        return get(vertex);
-    Lanes sum = {};
-    for (const int neighbour : neighbours)
-        sum += get(neighbour);
-    return sum * (1 / static_cast<float>(neighbours.size()));
-}
-
-/// Draws two vertices together until they are this near.
-void Fasten(Lanes& first, Lanes& second, float distance)
-{
-    constexpr float kMostAtOnce = 0.1f;
-    const Lanes way = WithoutMass(second - first);
-    const float length = Length(way);
-    const float resistance = first[3] + second[3];
-    if (length <= distance || resistance == 0)
-        return;
-    const Lanes shift = way * (std::min(length - distance, kMostAtOnce) / (length * resistance));
-    first += shift * first[3];
-    second -= shift * second[3];
+    const auto& [a, b, c] = tie.triangle;
+    const Lanes normal = Normalized(WithoutMass(Cross(corners[b] - corners[a], corners[c] - corners[a])));
+    return WithoutMass(Interpolate(tie.weights, corners[a], corners[b], corners[c])) + normal * tie.height;
 }
 
 } // namespace
@@ -155,40 +30,54 @@ void Fasten(Lanes& first, Lanes& second, float distance)
 struct Simulation::Substep
 {
     Substep(float stepSeconds, const Parameters& parameters)
-        : count(std::max(1, static_cast<int>(std::lround(stepSeconds / kSubstepSeconds)))),
+        : count(CountSubsteps(stepSeconds, parameters.iterations)),
           share(1 / static_cast<float>(count)),
           seconds(stepSeconds * share),
-          passes(std::clamp(static_cast<int>(parameters.iterations * seconds * 100 + 0.5f), 1, kMostPasses)),
+          squaredTime(seconds * seconds / (tuning::kSubstep * tuning::kSubstep)),
           gravity(ToLanes(parameters.gravity)),
           wind(ToLanes(parameters.wind)),
           airAlong(1 - std::exp(-parameters.drag * seconds)),
-          airAcross(1 - std::exp(-kDragAcross * seconds)),
+          airAcross(1 - std::exp(-tuning::kDragAcross * seconds)),
           velocityLimit(parameters.velocityLimit),
+          withSnaps(parameters.snapping),
+          hasWeight(parameters.gravity != Vector3{}),
           floor(parameters.floor)
     {
     }
 
-    static constexpr int kMostPasses = 50;
-    /// Without it, a skirt would swing for ever.
-    static constexpr float kDragAcross = 6;
+    /// More iterations than usual are shorter sub-steps, as it's they that contacts need.
+    static int CountSubsteps(float seconds, int iterations)
+    {
+        constexpr int kMostIterations = 100;
+        constexpr float kUsualIterations = 20;
+        const float usual = seconds / tuning::kSubstep * 0.9999f;
+        const float wanted =
+            usual * static_cast<float>(std::min(iterations, kMostIterations)) / kUsualIterations;
+        return static_cast<int>(std::ceil(std::max(usual, wanted)));
+    }
 
     int count;
     /// The part of the step that one is, and the part that has passed when it ends.
     float share;
     float progress = 0;
     float seconds;
-    int passes;
+    /// Of a sub-step, as against that of the longest one.
+    float squaredTime;
     Lanes gravity;
     Lanes wind;
     /// How much of the air's velocity is taken on along the cloth and across it.
     float airAlong;
     float airAcross;
     float velocityLimit;
+    bool withSnaps;
+    /// Without weight, cloth is sewn or put on, and has to find its place without friction.
+    bool hasWeight;
     const std::optional<Floor>& floor;
 };
 
 void Simulation::Add(ClothState& cloth)
 {
+    clothContacts_.Clear();
     cloths_.push_back(&cloth);
     cloth.first = static_cast<int>(positions.size());
     positions.resize(positions.size() + cloth.GetVerticesNum());
@@ -200,6 +89,7 @@ void Simulation::Add(ClothState& cloth)
 
 void Simulation::Remove(const ClothState& cloth)
 {
+    clothContacts_.Clear();
     const auto erase = [&](auto& array)
     { array.erase(array.begin() + cloth.first, array.begin() + cloth.first + cloth.GetVerticesNum()); };
     erase(positions);
@@ -210,6 +100,7 @@ void Simulation::Remove(const ClothState& cloth)
     for (ClothState* const other : cloths_)
     {
         std::erase(other->under, &cloth);
+        std::erase_if(other->ties, [&](const ClothState::Tie& tie) { return tie.cloth == &cloth; });
         if (other->first > cloth.first)
             other->first -= cloth.GetVerticesNum();
     }
@@ -220,20 +111,13 @@ void Simulation::Arrange()
 {
     previous_.resize(positions.size());
     normals_.resize(positions.size());
-    copies_.resize(positions.size());
-    previousCopies_.resize(positions.size());
+    pulls_.resize(positions.size());
     blocks_.clear();
-    phases_.clear();
     for (const ClothState* const cloth : cloths_)
     {
         const int end = cloth->first + cloth->GetVerticesNum();
-        for (int first = cloth->first; first < end; first += static_cast<int>(kPatchSize))
-            blocks_.push_back({cloth, first, std::min(first + static_cast<int>(kPatchSize), end)});
-        const auto phases = cloth->fabric.GetPhases();
-        phases_.resize(std::max(phases_.size(), phases.size()));
-        for (std::size_t phase = 0; phase < phases.size(); ++phase)
-            for (const Fabric::Task& task : phases[phase])
-                phases_[phase].push_back({cloth, task});
+        for (int first = cloth->first; first < end; first += kBlockSize)
+            blocks_.push_back({cloth, first, std::min(first + kBlockSize, end)});
     }
 }
 
@@ -251,119 +135,113 @@ void Simulation::ForVertices(const Function& function)
 
 void Simulation::Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies)
 {
-    using Clock = std::chrono::steady_clock;
-    const auto start = Clock::now();
-    FindBodies(contacts, positions, bodies);
-    for (const ClothState* const cloth : cloths_)
-        for (int vertex = 0; vertex < cloth->GetVerticesNum() && !cloth->collides; ++vertex)
-            contacts[cloth->first + vertex].bodiesNum = 0;
-    const bool hasOthers = cloths_.size() > 1 || parameters.selfCollision;
-    if (hasOthers)
-        FindCloths(contacts, positions, cloths_, parameters.selfCollision, grid_);
     auto now = Clock::now();
-    timings.findingContacts += now - start;
-
-    Substep substep(seconds, parameters);
+    const auto take = [&](Timings::Duration& time)
+    {
+        const auto start = std::exchange(now, Clock::now());
+        time += now - start;
+    };
+    PrepareFabric(parameters.snapping);
     ComputeNormals();
     std::ranges::fill(pushes, 0.0f);
-    copies_ = positions;
-    ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
-    for (int index = 1; index <= substep.count; ++index)
-    {
-        const auto substepStart = Clock::now();
-        timings.other += substepStart - now;
-        substep.progress = static_cast<float>(index) * substep.share;
-        Pull(substep, parameters.snapping);
-        SolveFabric(substep);
-        const auto solved = Clock::now();
-        timings.cloth += solved - substepStart;
+    take(timings.other);
+    FindBodies(seconds, bodies);
+    const bool mayMeetCloth = cloths_.size() > 1 || parameters.selfCollision;
+    const auto findCloth = [&](std::span<const Lanes> places) {
+        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters.selfCollision);
+    };
+    if (mayMeetCloth)
+        findCloth(positions);
+    take(timings.findingContacts);
 
-        if (hasOthers)
+    const bool areBodiesStill =
+        std::ranges::all_of(bodies, [](const BodySurface* body) { return body->GetLongestWay() == 0; });
+    Substep substep(seconds, parameters);
+    const auto countSubsteps = [&]
+    {
+        constexpr int kFewest = 2;
+        constexpr float kMost = 1000;
+        const float way = clothContacts_.GetSpeed() * substep.seconds;
+        return std::max(kFewest, static_cast<int>(std::min(kMost, tuning::kSlide / (way + 1e-6f))));
+    };
+    int nextFind = 1 + countSubsteps();
+    ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
+    int index = 0;
+    for (bool isAtRest = false; index < substep.count && !isAtRest;)
+    {
+        ++index;
+        substep.progress = static_cast<float>(index) * substep.share;
+        if (mayMeetCloth && index == nextFind)
         {
-            previousCopies_.swap(copies_);
-            ForVertices([&](const ClothState&, int vertex) { copies_[vertex] = positions[vertex]; });
+            findCloth(previous_);
+            nextFind += countSubsteps();
+            take(timings.findingContacts);
         }
+        std::ranges::fill(pulls_, Lanes{});
+        if (mayMeetCloth)
+            clothContacts_.Push(positions, previous_, pulls_, substep.seconds, substep.hasWeight);
+        take(timings.contacts);
+        for (const ClothState* const cloth : cloths_)
+            Pull(substep, *cloth);
+        SolveFabric(substep);
+        take(timings.cloth);
+        std::atomic<bool> isMoving = !areBodiesStill;
         ForVertices(
             [&](const ClothState& cloth, int vertex)
             {
                 if (positions[vertex][3] > 0)
-                    Collide(substep, cloth, vertex);
+                    MeetBodies(substep, cloth, vertex);
                 velocities[vertex] =
                     WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
+                if (Length(velocities[vertex]) > tuning::kRest)
+                    isMoving.store(true, std::memory_order_relaxed);
                 if (index < substep.count)
                     Predict(substep, cloth, vertex);
             });
-        now = Clock::now();
-        timings.contacts += now - solved;
+        // What is at rest stays so for the rest of the step.
+        isAtRest = !isMoving;
+        if (isAtRest && index < substep.count)
+            positions.swap(previous_);
+        take(timings.contacts);
     }
-    Calm();
-    timings.other += Clock::now() - now;
+    for (float& push : pushes)
+        push /= static_cast<float>(index);
+    clothContacts_.Keep();
+    for (ClothState* const cloth : cloths_)
+    {
+        const std::size_t count = cloth->GetVerticesNum();
+        cloth->calming->Apply(cloth->GetMesh(), cloth->materials,
+                              std::span(positions).subspan(cloth->first, count),
+                              std::span(velocities).subspan(cloth->first, count), seconds);
+    }
+    take(timings.other);
 }
 
 void Simulation::Follow(const BodySurface& body)
 {
     for (const ClothState* const cloth : cloths_)
-        Follow(body, *cloth);
+        TakeAlong(body, cloth->GetMesh(),
+                  std::span(positions).subspan(cloth->first, cloth->GetVerticesNum()));
     LookEverywhere();
-}
-
-void Simulation::Follow(const BodySurface& body, const ClothState& cloth)
-{
-    constexpr int kBlockSize = 256;
-    const int verticesNum = cloth.GetVerticesNum();
-    if (verticesNum == 0)
-        return;
-    const std::span<Lanes> own(positions.data() + cloth.first, verticesNum);
-    const Lanes origin = WithoutMass(own.front());
-    std::vector<Carriage> carriages(verticesNum);
-    ForBlocks(verticesNum, kBlockSize,
-              [&](int first, int last)
-              {
-                  for (int vertex = first; vertex < last; ++vertex)
-                      carriages[vertex] = body.FindCarriage(WithoutMass(own[vertex]), origin);
-              });
-
-    // What is worn touches the body in some places, and isn't far away in most.
-    constexpr float kTouch = 1;
-    constexpr float kNear = 30;
-    const auto count = [&](float farthest)
-    {
-        return std::ranges::count_if(
-            carriages, [&](float distance) { return distance < farthest; }, &Carriage::distance);
-    };
-    if (10 * count(kTouch) < verticesNum || 2 * count(kNear) < verticesNum)
-        return;
-
-    // Neighbours may follow different limbs. A mean of turns, unlike one of ways, doesn't bend straight
-    // sleeves.
-    constexpr int kSmoothings = 50;
-    std::vector<Carriage> before;
-    for (int smoothing = 0; smoothing < kSmoothings; ++smoothing)
-    {
-        before = carriages;
-        ForBlocks(verticesNum, kBlockSize,
-                  [&](int first, int last)
-                  {
-                      for (int vertex = first; vertex < last; ++vertex)
-                          for (int column = 0; column < 4; ++column)
-                              carriages[vertex].columns[column] = MeanOfNeighbours(
-                                  cloth, vertex,
-                                  [&](int neighbour) { return before[neighbour].columns[column]; });
-                  });
-    }
-    for (int vertex = 0; vertex < verticesNum; ++vertex)
-    {
-        const auto& [x, y, z, translation] = carriages[vertex].columns;
-        const Lanes position = own[vertex];
-        if (position[3] > 0)
-            own[vertex] += WithoutMass(Interpolate(position - origin, x, y, z) + translation - position);
-    }
 }
 
 void Simulation::LookEverywhere()
 {
-    for (Contacts& each : contacts)
-        each.reach = std::numeric_limits<float>::infinity();
+    for (BodyContacts& each : contacts)
+        each.LookEverywhere();
+}
+
+void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> bodies)
+{
+    ForVertices(
+        [&](const ClothState& cloth, int vertex)
+        {
+            if (cloth.collides && !bodies.empty())
+                contacts[vertex].Find(WithoutMass(positions[vertex]), Length(velocities[vertex]) * seconds,
+                                      bodies);
+            else
+                contacts[vertex].Clear();
+        });
 }
 
 void Simulation::ComputeNormals()
@@ -373,26 +251,74 @@ void Simulation::ComputeNormals()
         {
             const Lanes* const corners = positions.data() + cloth.first;
             Lanes sum = {};
-            for (const int triangle : cloth.fabric.GetTrianglesAtVertices()[vertex - cloth.first])
+            for (const int triangle : cloth.GetMesh().trianglesAt[vertex - cloth.first])
             {
-                const auto& [a, b, c] = cloth.fabric.GetTriangles()[triangle];
+                const auto& [a, b, c] = cloth.GetMesh().triangles[triangle];
                 sum += Cross(corners[b] - corners[a], corners[c] - corners[a]);
             }
             normals_[vertex] = Normalized(WithoutMass(sum));
         });
 }
 
+void Simulation::PrepareFabric(bool withSnaps)
+{
+    std::vector<std::vector<float>> anchors;
+    for (const ClothState* const cloth : cloths_)
+        anchors.emplace_back(cloth->GetVerticesNum());
+    const auto getAnchor = [&](const ClothState& cloth, int vertex, float strength)
+    { return GetAnchor(strength, positions[cloth.first + vertex][3]); };
+    for (std::size_t number = 0; number < cloths_.size(); ++number)
+    {
+        const ClothState& cloth = *cloths_[number];
+        if (cloth.grip)
+            for (const auto& [vertex, offset, strength] : cloth.grip->held)
+                anchors[number][vertex] += getAnchor(cloth, vertex, strength);
+        if (!withSnaps)
+            continue;
+        for (const ClothState::Target& target : cloth.targets)
+            anchors[number][target.vertex] += getAnchor(cloth, target.vertex, target.strength);
+        for (const ClothState::Tie& tie : cloth.ties)
+        {
+            // Neither side knows how far the other one goes, so each has to expect that it is as far.
+            const float anchor = 2 * getAnchor(cloth, tie.vertex, tie.strength);
+            const auto other = std::ranges::find(cloths_, tie.cloth) - cloths_.begin();
+            anchors[number][tie.vertex] += anchor;
+            for (int corner = 0; corner < 3; ++corner)
+                anchors[other][(&tie.triangle.x)[corner]] += anchor * std::abs(tie.weights[corner]);
+        }
+    }
+
+    phases_.clear();
+    for (std::size_t number = 0; number < cloths_.size(); ++number)
+    {
+        ClothState& cloth = *cloths_[number];
+        cloth.SetAnchors(std::move(anchors[number]));
+        const Elimination& elimination = cloth.elimination;
+        const int phasesNum = elimination.GetPhasesNum();
+        phases_.resize(std::max<std::size_t>(phases_.size(), phasesNum));
+        for (int phase = 0; phase < phasesNum; ++phase)
+            for (int task = 0; task < elimination.GetTasksNum(phase); ++task)
+                phases_[phase].push_back({&cloth, task});
+    }
+}
+
 void Simulation::Predict(const Substep& substep, const ClothState& cloth, int vertex)
 {
     Lanes& position = positions[vertex];
     previous_[vertex] = position;
+    const Lanes fall = substep.gravity * substep.seconds;
     if (position[3] == 0)
+    {
+        // It falls, too, and the fabric brings it back. Or its neighbours would hang from where it isn't.
+        position += fall * substep.seconds;
         return;
+    }
     const Lanes normal = normals_[vertex];
     const Lanes relative = velocities[vertex] - substep.wind;
     const float air = cloth.materials[vertex - cloth.first].airFriction;
-    Lanes velocity = velocities[vertex] + substep.gravity * substep.seconds -
-                     relative * std::min(substep.airAlong * air, 1.0f) -
+    const float stopped = tuning::kDryDrag * substep.seconds / std::max(Length(relative), 1e-9f);
+    Lanes velocity = velocities[vertex] + fall -
+                     relative * std::min((substep.airAlong + stopped) * air, 1.0f) -
                      normal * (Dot(relative, normal) * std::min(substep.airAcross * air, 1.0f));
     const float speed = Length(velocity);
     if (speed > substep.velocityLimit)
@@ -400,104 +326,128 @@ void Simulation::Predict(const Substep& substep, const ClothState& cloth, int ve
     position += velocity * substep.seconds;
 }
 
-void Simulation::Pull(const Substep& substep, bool withTargets)
+void Simulation::Pull(const Substep& substep, const ClothState& cloth)
 {
-    for (ClothState* const cloth : cloths_)
+    Lanes* const vertices = positions.data() + cloth.first;
+    Lanes* const pulls = pulls_.data() + cloth.first;
+    // Draws a vertex, and returns how strongly. What is too far away is put at the end of its distance.
+    const auto draw = [&](int vertex, Lanes place, float strength, float distance) -> Lanes
     {
-        Lanes* const vertices = positions.data() + cloth->first;
-        if (withTargets)
-            for (const auto& [vertex, start, end, strength, distance] : cloth->targets)
-            {
-                if (vertices[vertex][3] == 0)
-                    continue;
-                const Lanes way = WithoutMass(start + (end - start) * substep.progress - vertices[vertex]);
-                const float length = Length(way);
-                const float least = length > distance ? 1 - distance / length : 0;
-                vertices[vertex] += way * std::max(strength, least);
-            }
-        if (cloth->grip)
-            for (const auto& [vertex, offset, strength] : cloth->grip->held)
-            {
-                if (vertices[vertex][3] == 0)
-                    continue;
-                const Lanes target =
-                    cloth->grip->start + (cloth->grip->end - cloth->grip->start) * substep.progress + offset;
-                // The strength is that of a hundredth of a second.
-                vertices[vertex] +=
-                    WithoutMass(target - vertices[vertex]) * (1 - std::pow(1 - strength, 0.1f));
-            }
+        if (vertices[vertex][3] == 0)
+            return Lanes{};
+        Lanes way = WithoutMass(place - vertices[vertex]);
+        const float length = Length(way);
+        if (length > distance)
+        {
+            vertices[vertex] += way * (1 - distance / length);
+            way *= distance / length;
+        }
+        const Lanes pull = way * (GetAnchor(strength, vertices[vertex][3]) * substep.squaredTime);
+        pulls[vertex] += pull;
+        return pull;
+    };
+    if (substep.withSnaps)
+    {
+        for (const auto& [vertex, start, end, strength, distance] : cloth.targets)
+            draw(vertex, start + (end - start) * substep.progress, strength, distance);
+        for (const ClothState::Tie& tie : cloth.ties)
+        {
+            const int first = tie.cloth->first;
+            const Lanes pull =
+                draw(tie.vertex, FindPlace(tie, positions.data() + first), tie.strength, tie.distance);
+            for (int corner = 0; corner < 3; ++corner)
+                pulls_[first + (&tie.triangle.x)[corner]] -= pull * tie.weights[corner];
+        }
     }
+    if (cloth.grip)
+        for (const auto& [vertex, offset, strength] : cloth.grip->held)
+            draw(vertex,
+                 cloth.grip->start + (cloth.grip->end - cloth.grip->start) * substep.progress + offset,
+                 strength, std::numeric_limits<float>::infinity());
+    for (const auto& [first, second] : cloth.fasteners)
+    {
+        const Lanes way = WithoutMass(vertices[second] - vertices[first]);
+        const float counted = std::min(1.0f, tuning::kFastenedWay / (Length(way) + 1e-9f));
+        const Lanes pull = way * (counted * tuning::kFastened * substep.seconds * substep.seconds);
+        pulls[first] += pull;
+        pulls[second] -= pull;
+    }
+    for (const Pleat& pleat : cloth.pleats)
+        Fold(pleat, vertices);
 }
 
 void Simulation::SolveFabric(const Substep& substep)
 {
-    for (ClothState* const cloth : cloths_)
+    const auto reduce = [&](ClothState& cloth, int phase, int task)
     {
-        Lanes* const vertices = positions.data() + cloth->first;
-        if (cloth->coarse)
-            cloth->coarse->Solve(vertices);
-        for (const Pleat& pleat : cloth->pleats)
-            Fold(pleat, vertices);
-    }
-
-    const float inverseSquaredTime = 1 / (substep.seconds * substep.seconds);
-    for (int pass = 0; pass < substep.passes; ++pass)
+        const Lanes* const vertices = positions.data() + cloth.first;
+        const Lanes* const previous = previous_.data() + cloth.first;
+        const Lanes* const pulls = pulls_.data() + cloth.first;
+        cloth.elimination.Reduce(phase, task,
+                                 [=, &fabric = cloth.GetFabric(), share = substep.squaredTime](int vertex)
+                                 {
+                                     if (vertices[vertex][3] == 0)
+                                         return (previous[vertex] - vertices[vertex]) * kPinnedMass;
+                                     return fabric.ComputeImpulse(vertex, vertices) * share + pulls[vertex];
+                                 });
+    };
+    const auto expand = [&](ClothState& cloth, int phase, int task)
     {
-        for (const std::vector<ClothTask>& phase : phases_)
-        {
-            // What is soon done isn't worth waking other threads for.
-            constexpr int kShortest = 800;
-            const auto solve = [&](int first, int last)
-            {
-                for (int index = first; index < last; ++index)
-                    phase[index].cloth->fabric.Solve(
-                        phase[index].task, positions.data() + phase[index].cloth->first, inverseSquaredTime);
-            };
-            const int tasksNum = static_cast<int>(phase.size());
-            ForBlocks(tasksNum, tasksNum * phase.front().task.GetSize() < kShortest ? tasksNum : 1, solve);
-        }
-        for (const ClothState* const cloth : cloths_)
-            for (const auto& [first, second] : cloth->fasteners)
-                Fasten(positions[cloth->first + first], positions[cloth->first + second], cloth->ownDistance);
-    }
+        Lanes* const vertices = positions.data() + cloth.first;
+        const Lanes* const previous = previous_.data() + cloth.first;
+        cloth.elimination.Expand(phase, task,
+                                 [=](int vertex, Lanes way)
+                                 {
+                                     Lanes& position = vertices[vertex];
+                                     position = position[3] == 0 ? previous[vertex] : position + way;
+                                 });
+    };
+    const auto isLast = [](const ClothState& cloth, int phase)
+    { return phase + 1 == cloth.elimination.GetPhasesNum(); };
+    const auto forTasks = [&](int phase, const auto& work)
+    {
+        ForBlocks(static_cast<int>(phases_[phase].size()), 1,
+                  [&](int first, int last)
+                  {
+                      for (int index = first; index < last; ++index)
+                          work(*phases_[phase][index].cloth, phases_[phase][index].task);
+                  });
+    };
+    const int phasesNum = static_cast<int>(phases_.size());
+    for (int phase = 0; phase < phasesNum; ++phase)
+        forTasks(phase,
+                 [&](ClothState& cloth, int task)
+                 {
+                     reduce(cloth, phase, task);
+                     if (isLast(cloth, phase))
+                         expand(cloth, phase, task);
+                 });
+    for (int phase = phasesNum - 2; phase >= 0; --phase)
+        forTasks(phase,
+                 [&](ClothState& cloth, int task)
+                 {
+                     if (!isLast(cloth, phase))
+                         expand(cloth, phase, task);
+                 });
 }
 
-void Simulation::Collide(const Substep& substep, const ClothState& cloth, int vertex)
+void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int vertex)
 {
-    const Contacts& found = contacts[vertex];
-    const Material& material = cloth.materials[vertex - cloth.first];
-    const Others others = {copies_, previousCopies_};
-    Particle particle = {positions[vertex], previous_[vertex]};
-    for (int index = 0; index < found.neighboursNum; ++index)
-        MeetNeighbour(particle, found.neighbours[index], others, cloth.ownDistance, material);
-    for (int index = 0; index < found.clothsNum; ++index)
-        MeetCloth(particle, found.cloths[index], others, material);
+    if (contacts[vertex].IsEmpty() && !substep.floor)
+        return;
     // Threads over a sharp edge are straight. They don't cut into it when their ends are this far away.
-    const float edgeDistance = 0.75f * cloth.ownDistance;
-    pushes[vertex] += MeetBodies(particle, {found.bodies, static_cast<std::size_t>(found.bodiesNum)},
-                                 substep.progress, substep.share, edgeDistance, material) *
-                      substep.share / (substep.seconds * substep.seconds);
+    const float edgeDistance = std::clamp(0.6f * cloth.GetMeanLength(), 0.375f, 1.5f);
+    Material material = cloth.materials[vertex - cloth.first];
+    if (!substep.hasWeight)
+        material.dynamicFriction = material.staticFriction = 0;
+    Particle particle = {positions[vertex], previous_[vertex]};
+    pushes[vertex] +=
+        contacts[vertex].Push(particle, substep.progress, substep.share, edgeDistance, material) /
+        (substep.seconds * substep.seconds);
     if (substep.floor)
-        MeetFloor(particle, *substep.floor, material);
+        PushOffFloor(particle, *substep.floor, material);
     positions[vertex] = particle.position;
     previous_[vertex] = particle.previous;
-}
-
-void Simulation::Calm()
-{
-    previous_ = velocities;
-    ForVertices(
-        [&](const ClothState& cloth, int vertex)
-        {
-            if (positions[vertex][3] > 0)
-            {
-                const Lanes mean =
-                    MeanOfNeighbours(cloth, vertex - cloth.first,
-                                     [&](int neighbour) { return previous_[cloth.first + neighbour]; });
-                velocities[vertex] +=
-                    (mean - previous_[vertex]) * cloth.materials[vertex - cloth.first].damping;
-            }
-        });
 }
 
 } // namespace orvan::physics::solver

@@ -1,6 +1,28 @@
 #pragma once
 
-#include "physics/solver/contacts.hpp"
+#include "physics/solver/body_contacts.hpp"
+#include "physics/solver/cloth_contacts.hpp"
+
+// How cloth is simulated
+//
+// The fabric is solved directly. In each sub-step, one linear system tells where all vertices of a cloth go
+// under all forces at once, with a matrix that is factored beforehand. So it makes no difference how fine a
+// mesh is or how irregular: cloth hangs by its stiffness, and not by how often it is worked on.
+//
+// A call of `Solver::Step` is split into steps of up to `kStep`, in which bodies move and are sought, and a
+// step into sub-steps of up to `kSubstep`:
+//
+//   1. Each vertex flies on with its speed, its weight and the air.
+//   2. Where cloth comes too near to cloth, both are pushed apart. What the fabric undoes of this in each
+//      sub-step grows to a force that lasts. Pushes come before the fabric, which spreads them over the
+//      cloth: an edge is much stiffer than a vertex is heavy, and would shoot back what is stored in it.
+//   3. The fabric is solved, with these forces and those of snaps, grips and fasteners.
+//   4. Bodies and the floor push each vertex out entirely, as they don't give way.
+//   5. Speeds are told from the ways.
+//
+// Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`. After a
+// step, neighbouring vertices exchange momentum. All constants stand in `tuning.hpp`, with what breaks
+// without them.
 
 namespace orvan::physics::solver
 {
@@ -13,7 +35,7 @@ public:
     void Add(ClothState& cloth);
     void Remove(const ClothState& cloth);
 
-    /// Goes on by a time so short that contacts are found only once.
+    /// Goes on by a step.
     void Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies);
 
     /// Looks for bodies around every vertex, however far away, as one of them may be somewhere else now.
@@ -21,10 +43,13 @@ public:
     /// Takes cloth along that is worn by a body which has jumped.
     void Follow(const BodySurface& body);
 
+    /// To be called before a cloth's loads change.
+    void KeepLoads() { clothContacts_.Clear(); }
+
     // With an element for each vertex of all cloths.
     std::vector<Lanes> positions;
     std::vector<Lanes> velocities;
-    std::vector<Contacts> contacts;
+    std::vector<BodyContacts> contacts;
     /// How strongly bodies pushed it on average in the last step, as an acceleration.
     std::vector<float> pushes;
 
@@ -39,37 +64,39 @@ private:
         int last;
     };
 
-    struct ClothTask
+    /// A part of a cloth's elimination.
+    struct FabricTask
     {
-        const ClothState* cloth;
-        Fabric::Task task;
+        ClothState* cloth;
+        int task;
     };
 
     struct Substep;
 
     void Arrange();
-    void Follow(const BodySurface& body, const ClothState& cloth);
     /// Calls function(cloth, vertex) for all vertices, on all threads.
     template <typename Function>
     void ForVertices(const Function& function);
 
+    void FindBodies(float seconds, std::span<const BodySurface* const> bodies);
     void ComputeNormals();
+    /// Prepares the fabric of all cloths for what holds their vertices.
+    void PrepareFabric(bool withSnaps);
     void Predict(const Substep& substep, const ClothState& cloth, int vertex);
-    void Pull(const Substep& substep, bool withTargets);
+    void Pull(const Substep& substep, const ClothState& cloth);
     void SolveFabric(const Substep& substep);
-    void Collide(const Substep& substep, const ClothState& cloth, int vertex);
-    void Calm();
+    void MeetBodies(const Substep& substep, const ClothState& cloth, int vertex);
 
     std::vector<ClothState*> cloths_;
     std::vector<Block> blocks_;
-    std::vector<std::vector<ClothTask>> phases_;
+    /// To be worked on one after the other.
+    std::vector<std::vector<FabricTask>> phases_;
 
     std::vector<Lanes> previous_;
     std::vector<Lanes> normals_;
-    /// All positions before this and the last sub-step's contacts.
-    std::vector<Lanes> copies_;
-    std::vector<Lanes> previousCopies_;
-    PointGrid grid_;
+    /// What draws each vertex besides the fabric, as a mass times a way.
+    std::vector<Lanes> pulls_;
+    ClothContacts clothContacts_;
 };
 
 } // namespace orvan::physics::solver

@@ -5,6 +5,8 @@
 #include "physics/solver/simulation.hpp"
 #include "runtime/bits/error/error.hpp"
 
+#include <unordered_map>
+
 namespace orvan::physics::solver
 {
 
@@ -75,7 +77,8 @@ std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
 class ColliderImpl : public Collider
 {
 public:
-    ColliderImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
+    ColliderImpl(Simulation& simulation, std::span<const Vector3> positions,
+                 std::span<const Triangle> triangles)
         : simulation_(simulation),
           triangles_(triangles.begin(), triangles.end()),
           positions_(positions.begin(), positions.end()),
@@ -240,7 +243,12 @@ public:
         std::fill_n(simulation_.velocities.begin() + state_.first, GetVerticesNum(), Lanes{});
     }
 
-    void EnableCollisions(bool areOn) override { state_.collides = areOn; }
+    void EnableCollisions(bool areOn) override
+    {
+        if (areOn && !state_.collides)
+            simulation_.LookEverywhere();
+        state_.collides = areOn;
+    }
 
     void EnableSelfCollisions(bool areOn) override { state_.collidesWithItself = areOn; }
 
@@ -254,13 +262,16 @@ public:
                 CheckRange(value, 0);
         for (std::size_t vertex = 0; vertex < materials.size(); ++vertex)
         {
-            Material& material = state_.materials[Number(vertex)];
-            material = materials[vertex];
+            Material material = materials[vertex];
             for (float* const share :
                  {&material.stretchStiffness, &material.bendingStiffness, &material.damping})
                 *share = std::min(*share, 1.0f);
+            const Material before = std::exchange(state_.materials[Number(vertex)], material);
+            // The others are read in each step.
+            for (float Material::*const property :
+                 {&Material::inverseMass, &Material::stretchStiffness, &Material::bendingStiffness})
+                isRestStale_ |= before.*property != material.*property;
         }
-        isRestStale_ = true;
     }
 
     void SetEdgeLengths(std::span<const float> lengths) override
@@ -285,17 +296,32 @@ public:
 
     void SetSnaps(const Collider& body, std::span<const Snap> snaps) override
     {
-        for (const Snap& snap : snaps)
-        {
-            CheckRange(snap.weights);
-            CheckRange(snap.height);
-            CheckRange(snap.strength, 0);
-            CheckRange(snap.distance, 0);
-        }
+        Check(snaps);
         body_ = &static_cast<const ColliderImpl&>(body);
         snaps_.clear();
+        state_.ties.clear();
         std::ranges::copy_if(snaps, std::back_inserter(snaps_),
                              [&](const Snap& snap) { return AreVertices({snap.vertex}); });
+    }
+
+    void AddSnaps(const Cloth& other, std::span<const Snap> snaps) override
+    {
+        Check(snaps);
+        const ClothImpl& cloth = static_cast<const ClothImpl&>(other);
+        for (const auto& [vertex, face, weights, height, strength, distance] : snaps)
+        {
+            const Triangle* const triangle =
+                numeric::geometry::FindTriangle(cloth.triangles_, face, cloth.GetVerticesNum());
+            if (!triangle || !AreVertices({vertex}) || &cloth == this)
+                continue;
+            const int number = Number(vertex);
+            const float least = GetClothDistance(state_.materials[number]);
+            state_.ties.push_back(
+                {number, &cloth.state_, Map([&](int corner) { return cloth.Number(corner); }, *triangle),
+                 ToLanes(weights),
+                 state_.LiesOver(cloth.state_) ? std::max(height, least) : std::min(height, -least), strength,
+                 distance});
+        }
     }
 
     void SetFasteners(std::span<const Edge> pairs) override
@@ -304,6 +330,7 @@ public:
         for (const auto& [first, second] : pairs)
             if (AreVertices({first, second}))
                 state_.fasteners.push_back({Number(first), Number(second)});
+        isRestStale_ = true;
     }
 
     void SetPositions(std::span<const Vector3> positions) override
@@ -354,6 +381,33 @@ public:
         state_.under.push_back(&other);
     }
 
+    std::vector<Load> GetLoads() const override
+    {
+        const std::vector<int> places = state_.GetLoadPlaces();
+        std::vector<Load> loads;
+        for (std::size_t load = 0; load < places.size(); ++load)
+            if (state_.loads[load] != 0)
+                loads.push_back({places[load], state_.loads[load]});
+        return loads;
+    }
+
+    void SetLoads(std::span<const Load> loads) override
+    {
+        for (const auto& [_, force] : loads)
+            CheckRange(force, 0);
+        simulation_.KeepLoads();
+        std::unordered_map<int, float> forces;
+        for (const auto& [place, force] : loads)
+            forces[place] = force;
+        const std::vector<int> places = state_.GetLoadPlaces();
+        std::ranges::transform(places, state_.loads.begin(),
+                               [&](int place)
+                               {
+                                   const auto force = forces.find(place);
+                                   return force != forces.end() ? force->second : 0;
+                               });
+    }
+
     void GetTensions(std::span<float> tensions) const override
     {
         const std::vector<float> values = state_.ComputeTensions(simulation_.positions.data() + state_.first);
@@ -396,15 +450,26 @@ public:
         }
     }
 
-    /// The body is about to go.
-    void Forget(const Shape& body)
+    /// The shape is about to go.
+    void Forget(const Shape& shape)
     {
-        if (body_ == &body)
+        if (body_ == &shape)
             snaps_.clear();
     }
 
 private:
-    int Number(std::size_t vertex) const { return state_.fabric.GetNumbers()[vertex]; }
+    static void Check(std::span<const Snap> snaps)
+    {
+        for (const Snap& snap : snaps)
+        {
+            CheckRange(snap.weights);
+            CheckRange(snap.height);
+            CheckRange(snap.strength, 0);
+            CheckRange(snap.distance, 0);
+        }
+    }
+
+    int Number(std::size_t vertex) const { return state_.GetNumbers()[vertex]; }
 
     int FindNumber(int vertex) const
     {
@@ -423,14 +488,14 @@ private:
         const float inverseMass = place[3];
         place = ToLanes(position);
         place[3] = inverseMass;
-        simulation_.contacts[state_.first + number].reach = std::numeric_limits<float>::infinity();
+        simulation_.contacts[state_.first + number].LookEverywhere();
     }
 
     template <typename Value, typename Get>
     void Fill(std::span<Value> values, const Get& get) const
     {
         CheckCount(values.size(), GetVerticesNum());
-        const std::span<const int> numbers = state_.fabric.GetNumbers();
+        const std::span<const int> numbers = state_.GetNumbers();
         for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
             values[vertex] = get(numbers[vertex]);
     }

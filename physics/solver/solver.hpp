@@ -6,6 +6,7 @@
 #include <memory>
 #include <optional>
 #include <span>
+#include <vector>
 
 // Cloth on moving bodies, computed step by step.
 //
@@ -89,11 +90,11 @@ struct Material
     float damping = 0.2f;
 };
 
-/// Where a vertex belongs on a body.
+/// Where a vertex belongs on a body or on another cloth.
 struct Snap
 {
     int vertex;
-    /// The body's triangle, the weights of its corners, and the height over it along its normal.
+    /// The other's triangle, the weights of its corners, and the height over it along its normal.
     int triangle;
     Vector3 weights;
     float height;
@@ -121,6 +122,14 @@ struct GripSettings
     float maximumStrength = 0.7f;
 };
 
+/// What a cloth carries somewhere, where it touches cloth.
+struct Load
+{
+    /// Counts vertices and sides of triangles, as they were handed in.
+    int place;
+    float force;
+};
+
 class Cloth : public Shape
 {
 public:
@@ -133,6 +142,8 @@ public:
     // These take the place of what was set before.
     virtual void SetPleats(std::span<const Pleat> pleats) = 0;
     virtual void SetSnaps(const Collider& body, std::span<const Snap> snaps) = 0;
+    /// Holds more vertices, on another cloth, which is drawn as much. They are free again with the others.
+    virtual void AddSnaps(const Cloth& other, std::span<const Snap> snaps) = 0;
     /// Holds the two vertices of each pair together, as a closed button does.
     virtual void SetFasteners(std::span<const Edge> pairs) = 0;
 
@@ -153,6 +164,11 @@ public:
     /// From now on, this cloth lies over the other one. At first each lies over those that were added before
     /// it.
     virtual void PutOver(const Cloth& inner) = 0;
+
+    /// These last from step to step. A cloth with the same mesh, positions, velocities and loads goes on in
+    /// the same way, to the bit.
+    virtual std::vector<Load> GetLoads() const = 0;
+    virtual void SetLoads(std::span<const Load> loads) = 0;
 
     // Results of the last step, with an element for each vertex.
     /// The mean length of the edges there against what it is at rest: above 1 where cloth is stretched.
@@ -175,7 +191,7 @@ struct Parameters
     /// How fast cloth takes on the air's velocity, as a share in a second. It is much faster across its
     /// surface.
     float drag = 0.2f;
-    /// Passes over the cloth in a hundredth of a second.
+    /// Cloth goes on in shorter steps when there are more than 20. It doesn't get stiffer.
     int iterations = 20;
     float velocityLimit = 600;
     bool selfCollision = true;
@@ -210,7 +226,8 @@ public:
     Solver& operator=(const Solver&) = delete;
     virtual ~Solver() = default;
 
-    virtual Collider& AddCollider(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;
+    virtual Collider& AddCollider(std::span<const Vector3> positions,
+                                  std::span<const Triangle> triangles) = 0;
 
     /// Edges are as long as they are in these positions until their lengths are set.
     virtual Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;

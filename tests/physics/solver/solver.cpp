@@ -310,7 +310,7 @@ TEST(Solver, BearsABodyThatShrinksToALine)
     {
         const auto solver = CreateSolver();
         Collider& body = solver->AddCollider(std::vector<Vector3>{{-5, 0, 0}, {5, 0, 0}, {0, 0, -20}},
-                                     std::vector<Triangle>{{0, 1, 2}});
+                                             std::vector<Triangle>{{0, 1, 2}});
         const Mesh sheet = MakeSheet(8, 8, 0.5f);
         const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
         Advance(*solver, 2);

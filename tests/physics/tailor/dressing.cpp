@@ -41,7 +41,9 @@ float MeasureStretch(const TagTree& garment)
 
 TEST(Dressing, DrapesAShirtInStagesAndHandsItsPlaceToAFinerOne)
 {
-    constexpr float kMostStretch = 1.2f;
+    constexpr float kMostStretch = 1.15f;
+    // Where a finer garment is laid, nothing has drawn it smooth yet.
+    constexpr float kMostStretchWhereLaid = 1.3f;
     Shirt shirt = MakeShirt(3);
     TagTree& garment = shirt.garment;
     TailorGarment(garment);
@@ -85,7 +87,7 @@ TEST(Dressing, DrapesAShirtInStagesAndHandsItsPlaceToAFinerOne)
     TailorGarment(finer.garment);
     ArrangePatterns(finer.sketch, finer.garment, shirt.sketch, garment);
     EXPECT_GT(Fetch(finer.garment, kPositions).size(), 3 * positions.size());
-    EXPECT_LT(MeasureStretch(finer.garment), kMostStretch);
+    EXPECT_LT(MeasureStretch(finer.garment), kMostStretchWhereLaid);
 }
 
 } // namespace orvan::physics

@@ -1,0 +1,124 @@
+#include "physics/solver/body_contacts.hpp"
+
+namespace orvan::physics::solver
+{
+
+namespace
+{
+
+/// The part of a contact with a sharp edge, which may be anywhere on the body.
+constexpr std::size_t kEdges = -1;
+
+/// What a vertex slides along, and how far that has moved in the sub-step.
+struct Obstacle
+{
+    Lanes normal;
+    Lanes motion;
+};
+
+/// Pushes a vertex out of an obstacle. This doesn't make it any faster than the obstacle is, or cloth would
+/// jump off what it has only come too near to.
+void Push(Particle& particle, float distance, const Obstacle& obstacle, const Material& material)
+{
+    const auto& [normal, motion] = obstacle;
+    const float leaving = Dot(particle.position - particle.previous - motion, normal);
+    const float gained = leaving + distance - std::max(leaving, 0.0f);
+    if (gained > 0)
+        particle.previous += normal * gained;
+    particle.position += normal * distance;
+
+    Lanes slip = WithoutMass(particle.position - particle.previous - motion);
+    slip -= normal * Dot(slip, normal);
+    const float length = Length(slip);
+    if (length < 1e-9f)
+        return;
+    const float held = length < material.staticFriction * distance
+                           ? 1
+                           : std::min(1.0f, material.dynamicFriction * distance / length);
+    particle.position -= slip * held;
+}
+
+} // namespace
+
+void BodyContacts::Add(const Touch& touch, const BodySurface* body, std::size_t part)
+{
+    int place = bodiesNum_;
+    while (place > 0 && touch.height < bodies_[place - 1].height)
+        --place;
+    if (place == kMostBodies)
+        return;
+    bodiesNum_ = std::min(bodiesNum_ + 1, kMostBodies);
+    std::copy_backward(bodies_ + place, bodies_ + bodiesNum_ - 1, bodies_ + bodiesNum_);
+    bodies_[place] = {touch.point,    touch.motion, touch.normal, touch.height,
+                      part == kEdges, body,         part,         touch.triangle};
+}
+
+void BodyContacts::Find(Lanes position, float way, std::span<const BodySurface* const> bodies)
+{
+    constexpr float kReach = 3;
+    // What a vertex may gain on its way, and its distance from the body.
+    constexpr float kRoom = 1;
+    // Where there may be a second side of the same body to meet.
+    constexpr float kCloseReach = 1;
+
+    const auto previous = std::to_array(bodies_);
+    const int previousNum = std::exchange(bodiesNum_, 0);
+    for (const BodySurface* const body : bodies)
+    {
+        for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
+        {
+            int likelyTriangle = -1;
+            for (int index = previousNum - 1; index >= 0; --index)
+                if (previous[index].body == body && previous[index].part == part)
+                    likelyTriangle = previous[index].triangle;
+            const float reach = std::max(reach_, kRoom + way + body->GetLongestWay());
+            const auto touch = body->Find(part, position, reach, likelyTriangle);
+            if (!touch)
+                continue;
+            Add(*touch, body, part);
+            if (touch->height > kCloseReach)
+                continue;
+            if (const auto opposite = body->FindOpposite(part, position, *touch))
+                Add(*opposite, body, part);
+        }
+        const auto edge = body->FindEdge(position, kReach);
+        if (edge && bodiesNum_ > 0 && bodies_[0].height >= 0)
+            Add(*edge, body, kEdges);
+    }
+    reach_ = kReach;
+    if (bodiesNum_ > 0)
+        reach_ -= std::min(bodies_[0].height, 0.0f);
+}
+
+float BodyContacts::Push(Particle& particle, float progress, float substep, float edgeDistance,
+                         const Material& material) const
+{
+    constexpr float kOpposite = -0.9f;
+    const auto measure = [&](const Contact& body)
+    { return Dot(particle.position - body.point - body.motion * progress, body.normal); };
+    float distance = GetBodyDistance(material);
+    if (bodiesNum_ > 1 && !bodies_[0].isEdge && !bodies_[1].isEdge &&
+        Dot(bodies_[0].normal, bodies_[1].normal) < kOpposite)
+        distance = std::min(distance, (measure(bodies_[0]) + measure(bodies_[1])) / 2); // squeezed in between
+
+    float pushed = 0;
+    for (const Contact& body : std::span(bodies_, bodiesNum_))
+    {
+        const float missing = (body.isEdge ? std::max(distance, edgeDistance) : distance) - measure(body);
+        if (missing <= 0)
+            continue;
+        solver::Push(particle, missing, {body.normal, body.motion * substep}, material);
+        pushed += missing;
+    }
+    return pushed;
+}
+
+void PushOffFloor(Particle& particle, const Floor& floor, const Material& material)
+{
+    const Lanes normal = Normalized(ToLanes(floor.normal));
+    const float missing = GetBodyDistance(material) - Dot(particle.position - ToLanes(floor.point), normal);
+    if (missing > 0)
+        Push(particle, missing, {normal, Lanes{}}, material);
+}
+
+} // namespace orvan::physics::solver

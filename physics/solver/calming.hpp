@@ -1,0 +1,30 @@
+#pragma once
+
+#include "physics/solver/cloth_mesh.hpp"
+#include "physics/solver/lanes.hpp"
+#include "physics/solver/solver.hpp"
+
+namespace orvan::physics::solver
+{
+
+/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says.
+///
+/// This would slow down how a piece of cloth turns as a whole, which it gets back.
+class Calming
+{
+public:
+    explicit Calming(const ClothMesh& mesh);
+
+    /// Takes the mesh that it was made for, with values for each of its vertices.
+    void Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> positions,
+               std::span<Lanes> velocities, float seconds);
+
+private:
+    /// The vertices of each piece, which has no edge in common with the others.
+    Lists pieces_;
+    std::vector<Lanes> before_;
+    /// How much of its momentum a vertex gives to each neighbour at the most.
+    std::vector<float> shares_;
+};
+
+} // namespace orvan::physics::solver

@@ -1,0 +1,71 @@
+#pragma once
+
+// What the simulation is tuned with, and what breaks without it. Lengths are in cm, times in s, masses in g.
+//
+// Runs are chaotic: whoever changes one of these should look at all cases of `bench/cloth_solver.cpp`.
+
+namespace orvan::physics::solver::tuning
+{
+
+// Time
+
+/// The longest time for which contacts with bodies are planes, and in which a vertex looks for them once.
+inline constexpr float kStep = 0.01f;
+/// The longest sub-step. At 0.0017, a walking skirt crumples.
+inline constexpr float kSubstep = 0.00125f;
+/// What is slower than this everywhere, in cm/s, is at rest, and needs no more sub-steps in a step.
+inline constexpr float kRest = 0.01f;
+
+// Fabric
+
+/// The pull of an edge with a stiffness of 1 and of 0 that is twice as long as at rest, in a square grid.
+/// More makes a blouse tremble, and less lets a metre of cloth hang down by more than a centimetre.
+inline constexpr float kStiffest = 1e5f;
+inline constexpr float kSoftest = 1e2f;
+/// How much of this resists being pressed. Real cloth gives way in folds finer than the mesh; with 1, sleeves
+/// get sharp creases.
+inline constexpr float kPressed = 0.1f;
+/// The stiffness of a bend with a stiffness of 1, felt, against one with 0, silk.
+inline constexpr float kStiffestBend = 400;
+/// What holds fastened vertices together, in g/s^2, and the longest way that counts: something far away is
+/// drawn near, not shot. A hand's pull on a button then opens it by less than 0.1.
+inline constexpr float kFastened = 1e7f;
+inline constexpr float kFastenedWay = 0.05f;
+
+// Air
+
+/// How fast cloth takes on the air's speed across its surface, as a share in a second. Without it, a skirt
+/// would swing for ever.
+inline constexpr float kDragAcross = 6;
+/// What holds back even the slowest motion, as threads do, in cm/s^2. Without it, folds creep for 15 s. A
+/// hundredth of the weight would already keep them in wrong places.
+inline constexpr float kDryDrag = 6;
+
+// Contacts of cloth with cloth
+
+/// How much of what is missing becomes a lasting force in a sub-step. Without one, the fabric presses layers
+/// together again, and they cross. 0.03 to 0.3 work.
+inline constexpr float kForceShare = 0.1f;
+/// The most that counts of what is missing.
+inline constexpr float kForceWay = 0.1f;
+/// How fast overlaps are undone, in cm/s. 0 shakes a skirt, 10 makes heaps drift, and 50 shakes everything.
+inline constexpr float kUndo = 5;
+/// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
+/// sheets push themselves and spin; with 2.1, more of it crosses.
+inline constexpr float kFreeEdges = 1.8f;
+/// ... but at least as if edges were this long.
+inline constexpr float kShortestFreeEdge = 0.5f;
+/// The least distance of cloth from itself, in edges. With less, cloth that has crossed stays so for ever.
+inline constexpr float kOwnDistance = 0.5f;
+/// How upright on cloth the way to a part of itself must be, or it is beside it and not on it. With 0.3 heaps
+/// creep, and with more sleeves cross at the elbow.
+inline constexpr float kUpright = 0.5f;
+/// The same for edges of another cloth, which only meet face to face.
+inline constexpr float kUprightEdges = 0.8f;
+/// Layers of different cloths meet with edges, too, where these are longer than this many distances. Finer
+/// ones are smooth enough without, which saves time.
+inline constexpr float kLongEdges = 5;
+/// How far contacts may slide until they are sought again: they are planes, and end where the cloth does.
+inline constexpr float kSlide = 0.5f;
+
+} // namespace orvan::physics::solver::tuning
