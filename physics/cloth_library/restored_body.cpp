@@ -27,6 +27,7 @@ RestoredBody::RestoredBody(solver::Solver& solver, SavedBody state) : state_(std
     SetVelocities(state_.velocities);
     UpdatePleats();
     UpdateFasteners();
+    cloth_->Get().SetLoads(state_.loads);
 }
 
 SavedBody RestoredBody::Capture() const
@@ -38,6 +39,8 @@ SavedBody RestoredBody::Capture() const
     {
         Spread<MaterialProperties>(materials_, state.materials);
         Spread<SnapRecord>(places_, state.snaps);
+        const std::vector<solver::Load> loads = cloth_->Get().GetLoads();
+        state.loads = Array<solver::Load>(loads.begin(), loads.end());
     }
     return state;
 }

@@ -45,6 +45,7 @@ void ForEachArray(AnyBody& body, const Visit& visit)
     visit("FastenersStates", body.fastenersStates);
     visit("Pleats", body.pleats);
     visit("PleatsAngles", body.pleatsAngles);
+    visit("Loads", body.loads);
 }
 
 [[noreturn]] void RaiseInvalid(const const_string& phrase)

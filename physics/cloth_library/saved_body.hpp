@@ -53,7 +53,11 @@ struct SavedBody
     Array<unsigned char> fastenersStates;
     Array<Corners> pleats;
     Array<float> pleatsAngles;
+    /// What it carries where it touches cloth.
+    Array<solver::Load> loads;
 };
+
+static_assert(sizeof(solver::Load) == 8, "saved bodies hold these bytes: raise their version, too");
 
 Array<char> SaveBody(const SavedBody& body);
 

@@ -125,7 +125,7 @@ TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
         const std::vector<Vector3> positions = PositionsOf(Garment(local_));
         return Length(positions[2] - positions[0]);
     };
-    EXPECT_LT(buttonWidth(), 2.5f);
+    EXPECT_LT(buttonWidth(), 0.01f);
 
     std::unique_ptr<Grip> grips[2];
     for (Module* const module : {&remote_, &local_})
@@ -148,7 +148,7 @@ TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
         Garment(*module).UpdateProperties(garment, {}, {}, {}, true);
     }
     advance(40);
-    EXPECT_GT(buttonWidth(), 3);
+    EXPECT_GT(buttonWidth(), 1);
     EXPECT_TRUE(remote_.errors.empty());
 }
 
@@ -281,7 +281,7 @@ TEST_F(RirSceneTest, GoesOnFromASavedState)
     EXPECT_EQ(PositionsOf(garment), PositionsOf(Garment(local_)));
     local_.scene->Advance(30);
     restored->Advance(30);
-    EXPECT_LT(GreatestDistance(PositionsOf(garment), PositionsOf(Garment(local_))), 0.01f);
+    EXPECT_EQ(PositionsOf(garment), PositionsOf(Garment(local_)));
 
     // Any other chunk is refused.
     for (const std::size_t size : {std::size_t{0}, std::size_t{20}, chunk.size() / 2, chunk.size()})
