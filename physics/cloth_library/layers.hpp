@@ -42,8 +42,9 @@ public:
                     continue;
                 const unsigned upper = numbering.GetRun(later, &Counts::layers).first;
                 const unsigned lower = numbering.GetRun(earlier, &Counts::layers).first;
+                // They begin with 1 and 0. Who turns them raises them, once or more often.
                 ArrangeLayers(*cloths[earlier], Get(upper, lower).mode == 2, *cloths[later],
-                              Get(lower, upper).mode == 1);
+                              Get(lower, upper).mode != 0);
             }
     }
 

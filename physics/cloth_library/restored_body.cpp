@@ -224,7 +224,10 @@ void RestoredBody::Move(float seconds, std::span<const Matrix34> bones)
     std::vector<Vector3> positions(GetVerticesNum());
     GetPositions(positions);
     if (!bones.empty())
+    {
         MoveWithBones(positions, state_.sourcePositions, {state_.boneIndices, state_.boneWeights}, bones);
+        std::ranges::fill(state_.velocities, Vector3{}); // or it would go on from there
+    }
     else
         for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
             positions[vertex] += state_.velocities[vertex] * seconds;

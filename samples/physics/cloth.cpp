@@ -153,7 +153,9 @@ private:
     void SetupLayers(const TagTree& content)
     {
         const auto* const own = Resolve(content, "Layers").FindNth(0);
-        world_.layers[layer_].isTurned = own && Find(own->tree, "InvertedRepulsion");
+        if (!own || !Find(own->tree, "InvertedRepulsion"))
+            return;
+        world_.layers[layer_].isTurned = true;
         for (std::size_t later = 0; later < world_.layers.size(); ++later)
             for (std::size_t earlier = 0; earlier < later; ++earlier)
                 physics::ArrangeLayers(*world_.layers[earlier].cloth, world_.layers[earlier].isTurned,

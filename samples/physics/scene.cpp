@@ -68,6 +68,9 @@ std::vector<TagTree*> Scene::CreateBodies(const TagTree& graph, TagTree& descrip
     for (const Node& node : solids)
     {
         add(node, CreateSolid(world_, *node.shape));
+        // It may have been placed.
+        bodies_.back().body->GetShape().GetPositions(
+            Fetch(Resolve(*node.description, "Mesh"), geometry::kPositions));
         if (!wearer && Text(*node.shape) == "Guided")
             wearer = bodies_.back().body.get();
     }

@@ -1,5 +1,6 @@
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/skinning.hpp"
+#include "physics/common/journey.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "samples/physics/body.hpp"
@@ -23,11 +24,10 @@ public:
     Solid(World& world, const TagTree& mesh) : world_(world)
     {
         const auto& positions = Fetch(mesh, kPositions);
-        positions_.assign(positions.begin(), positions.end());
+        mesh_.assign(positions.begin(), positions.end());
         if (const Matrix34* const transformation = TryFetch(mesh, geometry::kSolidTransformation))
-            transformation_ = *transformation;
-        body_ = &world_.solver->AddCollider(Place(positions_, transformation_),
-                                            Fetch(mesh, geometry::kTriangles));
+            SetTransformation(*transformation);
+        body_ = &world_.solver->AddCollider(Place(mesh_, transformation_), Fetch(mesh, geometry::kTriangles));
     }
 
     const physics::solver::Shape& GetShape() const override { return *body_; }
@@ -47,14 +47,31 @@ public:
 
     void PrepareStep() override
     {
-        if (plannedStep_ != 0 && plannedStep_ != world_.timeStep)
-            body_->Move(Place(positions_, transformation_), world_.timeStep);
-        plannedStep_ = 0;
+        if (!journey_)
+            return;
+        const float formerSeconds = journey_->GetSeconds();
+        if (journey_->Plan(world_.timeStep))
+        {
+            for (Vector3& velocity : velocities_)
+                velocity = velocity * (formerSeconds / journey_->GetSeconds());
+        }
+        std::vector<Vector3> positions = GetPositions();
+        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+            positions[vertex] += velocities_[vertex] * world_.timeStep;
+        body_->Move(positions, world_.timeStep);
+        journey_->MakeStep();
+        if (journey_->IsOver())
+            journey_.reset();
     }
 
-    std::optional<TagTree> Report(const TagTree&) override
+    /// The module knows where it has put it, and seldom asks.
+    std::optional<TagTree> Report(const TagTree& request) override
     {
-        return std::nullopt; // the module has put it where it is
+        if (!Find(request, Tag("MeshFilter") / kPositions))
+            return std::nullopt;
+        TagTree report;
+        body_->GetPositions(FetchResized(Merge(report, "Mesh"), kPositions, mesh_.size()));
+        return report;
     }
 
 private:
@@ -64,16 +81,17 @@ private:
     void Stop(const TagTree&)
     {
         body_->Stop();
-        plannedStep_ = 0;
+        if (std::exchange(journey_, std::nullopt))
+            mesh_ = Place(GetPositions(), inverse_);
     }
 
     void Morph(const TagTree& content)
     {
-        const auto seconds = FetchOptional<float>(content, "Seconds");
+        const float seconds = FetchOr(content, "Seconds", 0.0f);
         if (const TagTree* const mesh = Find(content, "Mesh"))
-            MoveVertices(Fetch(*mesh, kPositions), seconds);
+            Lead(Fetch(*mesh, kPositions), seconds);
         else
-            MoveVertices(ReadRegion(), seconds);
+            Lead(ReadRegion(), seconds);
     }
 
     /// With a skeleton, positions are those that it moves.
@@ -83,24 +101,32 @@ private:
         if (skin_.Size() > 0)
             SetSkin(mesh);
         else if (const auto* const positions = TryFetch(mesh, kPositions))
-            MoveVertices(*positions, 0);
+            Put(*positions);
     }
 
     void MoveParticle(const TagTree& content)
     {
-        std::vector<Vector3> positions = positions_;
         const auto particle = Fetch<unsigned>(content, "Particle");
-        rt::bits::CheckIndex(particle, positions.size());
-        positions[particle] += physics::ReadVectorTree(Resolve(content, "Displacement"));
-        MoveVertices(positions, 0);
+        rt::bits::CheckIndex(particle, mesh_.size());
+        const Vector3 displacement = physics::ReadVectorTree(Resolve(content, "Displacement"));
+        std::vector<Vector3> positions = GetPositions();
+        positions[particle] += displacement;
+        body_->Move(positions, 0);
+        std::vector<Vector3> target = Place(mesh_, transformation_);
+        target[particle] += displacement;
+        mesh_ = Place(target, inverse_);
     }
 
     void Transform(const TagTree& content)
     {
         const auto& given = Fetch<const Matrix34&>(content, "Transformations");
         const Matrix34 transformation = Find(content, "Relative") ? Compose(given, transformation_) : given;
-        Move(positions_, transformation, Find(content, "Teleport") ? std::optional(0.0f) : std::nullopt);
-        transformation_ = transformation;
+        const std::vector<Vector3> positions = Place(mesh_, transformation);
+        if (Find(content, "Teleport"))
+            Jump(positions);
+        else
+            Travel(positions, 0);
+        SetTransformation(transformation);
     }
 
     void SetupAnimation(const TagTree& content) { SetSkin(Resolve(content, "Mesh")); }
@@ -111,7 +137,7 @@ private:
         if (skin_.Size() == 0)
             ORVAN_RAISE(physics::EngineError, "number of bones is invalid", rt::diag::SizeInfo(0));
         Merge(skin_, geometry::kPose, Resolve(content, Tag("Mesh") / geometry::kPose), Combiner::ReplaceRoot);
-        MoveVertices(PosedBy(skin_), std::nullopt);
+        Lead(PosedBy(skin_), 0);
     }
 
     /// Replaces what there is in an update.
@@ -133,7 +159,7 @@ private:
             if (const TagTree* const stream = Find(update, path))
                 Merge(skin, path, *stream, Combiner::ReplaceRoot);
         }
-        MoveVertices(PosedBy(skin), 0);
+        Put(PosedBy(skin));
         skin_ = std::move(skin);
     }
 
@@ -142,28 +168,59 @@ private:
         const std::size_t particlesNum =
             std::min({Fetch(skin, kPositions).size(), Fetch(skin, geometry::kBoneIndices).size(),
                       Fetch(skin, geometry::kBoneWeights).size()});
-        if (particlesNum < positions_.size())
+        if (particlesNum < mesh_.size())
             ORVAN_RAISE(physics::EngineError, "number of particles is invalid",
                         rt::diag::ValueInfo<std::uint64_t>(particlesNum));
         TagTree posed;
-        FetchResized(posed, kPositions, positions_.size());
+        FetchResized(posed, kPositions, mesh_.size());
         geometry::Pose(posed, skin);
         const auto& positions = Fetch(posed, kPositions);
         return {positions.begin(), positions.end()};
     }
 
-    /// Without seconds, it is there at the end of the next step.
-    void MoveVertices(std::span<const Vector3> positions, std::optional<float> seconds)
+    /// Puts the vertices there at once.
+    void Put(std::span<const Vector3> positions)
     {
-        Move(positions, transformation_, seconds);
-        positions_.assign(positions.begin(), positions.end());
+        Jump(positions);
+        mesh_ = Place(positions, inverse_);
     }
 
-    void Move(std::span<const Vector3> positions, const Matrix34& transformation,
-              std::optional<float> seconds)
+    /// Lets the vertices arrive there after some seconds, and not before the end of the next step.
+    void Lead(std::span<const Vector3> positions, float seconds)
     {
-        body_->Move(Place(positions, transformation), seconds.value_or(world_.timeStep));
-        plannedStep_ = seconds ? 0 : world_.timeStep;
+        Travel(positions, seconds);
+        mesh_ = Place(positions, inverse_);
+    }
+
+    void Jump(std::span<const Vector3> positions)
+    {
+        body_->Move(positions, 0);
+        journey_.reset();
+    }
+
+    void Travel(std::span<const Vector3> positions, float seconds)
+    {
+        const physics::Journey journey(seconds, world_.timeStep);
+        body_->Move(positions, journey.GetSeconds()); // refuses what can't be
+        velocities_ = GetPositions();
+        for (std::size_t vertex = 0; vertex < velocities_.size(); ++vertex)
+            velocities_[vertex] = (positions[vertex] - velocities_[vertex]) / journey.GetSeconds();
+        journey_ = journey;
+    }
+
+    std::vector<Vector3> GetPositions() const
+    {
+        std::vector<Vector3> positions(body_->GetVerticesNum());
+        body_->GetPositions(positions);
+        return positions;
+    }
+
+    void SetTransformation(const Matrix34& transformation)
+    {
+        const auto linear = Inverse(Linear(transformation));
+        transformation_ = transformation;
+        inverse_ = {{linear.columns[0], linear.columns[1], linear.columns[2],
+                     linear * transformation.columns[3] * -1}};
     }
 
     static std::vector<Vector3> Place(std::span<const Vector3> positions, const Matrix34& transformation)
@@ -185,11 +242,13 @@ private:
 
     World& world_;
     physics::solver::Collider* body_;
-    /// Before the transformation.
-    std::vector<Vector3> positions_;
+    /// The vertices before the transformation, as they are once the body has arrived.
+    std::vector<Vector3> mesh_;
     Matrix34 transformation_ = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
-    /// How long the step is, in seconds, after which it is where it belongs; 0 if steps don't matter.
-    float plannedStep_ = 0;
+    Matrix34 inverse_ = transformation_;
+    std::optional<physics::Journey> journey_;
+    /// On the journey.
+    std::vector<Vector3> velocities_;
     /// The skeleton, and the positions that were bound to it.
     TagTree skin_;
 };

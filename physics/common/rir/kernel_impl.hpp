@@ -1,6 +1,7 @@
 #pragma once
 
 #include "numeric/geometry/bounds.hpp"
+#include "physics/common/journey.hpp"
 #include "physics/common/read_back.hpp"
 #include "physics/common/rir/body_data.hpp"
 #include "physics/common/rir/kernel.hpp"
@@ -90,19 +91,7 @@ private:
     void DumpAt(const char* stage, const const_string& prefix);
     void MarkStale();
 
-    /// A material on its way.
-    struct Journey
-    {
-        /// What is left of the time that was asked for.
-        float wanted;
-        /// What is left of it with the speeds that it has: whole steps of this length.
-        float seconds = 0;
-        float timeStep = 0;
-    };
-
-    /// Makes a time whole steps of the present length, at least one.
-    void Plan(Journey& journey) const;
-    void GoOn(unsigned material, Journey& journey);
+    void ChangeSpeed(unsigned material, float factor);
     std::span<const float> Blur(ReadBack<float>& blurred, std::span<const float> values);
     void BlurTotal(std::span<float> values);
 
@@ -138,7 +127,7 @@ private:
     ReadBack<Vector3> velocitiesOverLimit_;
     /// What tensions are multiplied by.
     Array<float> tensionFactors_;
-    /// By their materials.
+    /// Of the materials that are on their way.
     std::map<unsigned, Journey> journeys_;
 
     rir::BodyData bodyData_;

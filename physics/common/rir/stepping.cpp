@@ -27,23 +27,21 @@ void RirKernelImpl::Simulate()
     for (auto next = journeys_.begin(); next != journeys_.end();)
     {
         auto& [material, journey] = *next;
-        if (0.5f * journey.timeStep > journey.seconds)
+        if (journey.IsOver())
         {
             SetVelocities(material);
             next = journeys_.erase(next);
             continue;
         }
-        if (journey.timeStep != timeStep_)
-            GoOn(material, journey);
+        const float formerSeconds = journey.GetSeconds();
+        if (journey.Plan(timeStep_))
+            ChangeSpeed(material, formerSeconds / journey.GetSeconds());
         ResetSuspension();
         ++next;
     }
     Check(simulator_->QV_Simulate(), "QV_Simulate");
     for (auto& [material, journey] : journeys_)
-    {
-        journey.wanted -= timeStep_;
-        journey.seconds -= timeStep_;
-    }
+        journey.MakeStep();
     MarkStale();
     isSkinningRequested_ = false;
     quietTime_ += timeStep_;
@@ -177,33 +175,22 @@ void RirKernelImpl::BlurVerticesMap(unsigned material, std::span<float> values)
 
 void RirKernelImpl::Morph(unsigned material, std::span<const Vector3> positions, std::optional<float> seconds)
 {
-    Journey journey{seconds && std::isfinite(*seconds) ? *seconds : 0};
-    Plan(journey);
+    const Journey journey(seconds.value_or(0), timeStep_);
     const auto [first, count] = simulator_->GetVertices(material);
     const std::span<const Vector3> present = GetVerticesTotal();
     std::vector<Vector3> velocities(count);
     for (std::size_t vertex = 0; vertex < std::min<std::size_t>(count, positions.size()); ++vertex)
-        velocities[vertex] = (positions[vertex] - present[first + vertex]) / journey.seconds;
+        velocities[vertex] = (positions[vertex] - present[first + vertex]) / journey.GetSeconds();
     CheckChange(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
-    journeys_[material] = journey;
+    journeys_.insert_or_assign(material, journey);
 }
 
-void RirKernelImpl::Plan(Journey& journey) const
+void RirKernelImpl::ChangeSpeed(unsigned material, float factor)
 {
-    journey.timeStep = timeStep_;
-    journey.seconds = timeStep_ * std::max(1.0f, std::floor(journey.wanted / timeStep_ + 0.5f));
-}
-
-/// Lets a material arrive in time though steps have another length than when it left.
-void RirKernelImpl::GoOn(unsigned material, Journey& journey)
-{
-    const float formerSeconds = journey.seconds;
-    Plan(journey);
     const auto [first, count] = simulator_->GetVertices(material);
     std::vector<Vector3> velocities(count);
     std::ranges::transform(GetVelocitiesTotal().subspan(first, count), velocities.begin(),
-                           [factor = formerSeconds / journey.seconds](const Vector3& velocity)
-                           { return velocity * factor; });
+                           [factor](const Vector3& velocity) { return velocity * factor; });
     CheckChange(simulator_->QV_SetVelocities(material, velocities), "QV_SetVelocities");
 }
 

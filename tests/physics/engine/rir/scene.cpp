@@ -194,6 +194,15 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
         {"a short step", advanceBy(0.004f)},
         {"a morph without a time", [&](Module& module) { wearerOf(module).Morph(moved({}), std::nullopt); }},
         {"a longer step", advanceBy(0.02f)},
+        {"a morph of some steps",
+         [&](Module& module) {
+             wearerOf(module).Morph(moved({0, 2, 0}), 0.077f);
+         }},
+        {"a halt on the way", [&](Module& module) { wearerOf(module).Stop(); }},
+        {"a moved particle",
+         [&](Module& module) {
+             wearerOf(module).MoveParticle(3, {1, 0, 0});
+         }},
         {"bones",
          [&](Module& module) { wearerOf(module).SetupAnimation(wearer, args::SkinningProvider::Body); }},
         {"a pose",
@@ -228,6 +237,8 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
         {"the garment's materials",
          [&](Module& module) { Garment(module).UpdateProperties(garment, {}, {}, {}, true); }},
         {"layers", [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
+        {"the same layers",
+         [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
         {"a push",
          [](Module& module) {
              Garment(module).PullParticle(5, {0, 300, 0});
@@ -243,7 +254,7 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
             happen(*module);
             module->Advance(5);
         }
-        ASSERT_LT(GetDifference(), 0.01f) << name;
+        ASSERT_EQ(GetDifference(), 0) << name;
         EXPECT_EQ(std::exchange(remote_.errors, {}), std::vector<std::string>()) << name;
     }
 }
