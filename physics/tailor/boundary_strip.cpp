@@ -92,8 +92,9 @@ Array<Vector2> MakeBoundaryWings(const TagTree& component, std::span<const Vecto
     const float height = Length(profile.at(1) - profile.at(0)) * (isLeft ? 1 : -1);
     const auto pointOf = [&](int vertex)
     {
-        const int original = mapping.at(vertex);
-        rt::bits::CheckIndex(original, points.size());
+        CheckIndices({&vertex, 1}, mapping.size(), kOutlineWings);
+        const int original = mapping[vertex];
+        CheckIndices({&original, 1}, points.size(), kUnwelded / kVertexMapping);
         return points[original];
     };
 

@@ -17,29 +17,34 @@ std::vector<bool> PlaceOutline(Points& positions, const TagTree& pattern, const 
 {
     std::vector<bool> isPlaced(positions.size());
     std::int64_t ordinal = 0;
-    for (const auto& [_, primitive] : Resolve(pattern, "Primitives"))
+    const auto placeLine = [&](const auto& primitive)
     {
         const TagTree& polyline = Resolve(component, kPatternsPolylines / Nth(ordinal++));
-        const auto& segments = Fetch<Indices>(polyline, "Segments");
-        const auto& vertices = Fetch<Indices>(polyline, "Indices");
+        const std::span<const int> segments = Fetch<Indices>(polyline, "Segments");
+        const std::span<const int> vertices = Fetch<Indices>(polyline, "Indices");
         if (segments.empty())
-            continue;
-        const auto& references = Fetch<Indices>(primitive, "References");
+            return;
+        const std::span<const int> references = Fetch<Indices>(primitive.tree, "References");
+        CheckIndices(references, points.size(), "References");
+        CheckIndices(segments, references.size(), "Segments");
+        CheckLength(vertices.size(), segments.size(), "Indices");
+        CheckIndices(vertices.first(segments.size()), positions.size(), "Indices");
         for (std::size_t place = 0; place < segments.size(); ++place)
         {
-            const int vertex = vertices.at(place);
-            if (isPlaced.at(vertex))
+            const int vertex = vertices[place];
+            if (isPlaced[vertex])
                 continue;
-            const int start = references.at(segments[place]);
-            const int end = references.at((segments[place] + 1) % references.size());
-            const float length = Length(points.at(end) - points.at(start));
-            const float share = Length(positions[vertex] - points.at(start)) / length;
+            const int start = references[segments[place]];
+            const int end = references[(segments[place] + 1) % references.size()];
+            const float length = Length(points[end] - points[start]);
+            const float share = Length(positions[vertex] - points[start]) / length;
             if (!std::isfinite(share))
                 continue; // A segment of no length leads nowhere.
             positions[vertex] = Blend(gradedPoints[end], gradedPoints[start], share);
             isPlaced[vertex] = true;
         }
-    }
+    };
+    ForEachPart(Resolve(pattern, "Primitives"), "Primitives", placeLine);
     return isPlaced;
 }
 

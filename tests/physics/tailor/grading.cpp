@@ -94,14 +94,18 @@ TEST(Grading, IsDefinedForAnyOutline)
             EXPECT_TRUE(
                 std::isfinite(positions[vertex].x + positions[vertex].y + UvsOf(component)[vertex].x));
     }
+}
 
+TEST(Grading, NamesWhatIsWrong)
+{
     const std::tuple<const char*, int> cases[] = {{"Segments", 4}, {"Segments", -1}, {"Indices", 25}};
     for (const auto& [array, wrong] : cases)
     {
         TagTree component = MakeSquareComponent();
         Fetch<Array<int>>(component, kPatternsPolylines / Nth(0) / array)[2] = wrong;
-        EXPECT_THROW(GradePositions(MakeSquareSketch(4), component, MakeSquareSketch(8), false),
-                     std::logic_error);
+        EXPECT_EQ(FailureOf<rt::diag::LookupError>(
+                      [&] { GradePositions(MakeSquareSketch(4), component, MakeSquareSketch(8), false); }),
+                  "index is out of range: Primitives.*[0]: " + std::string(array));
     }
 }
 
