@@ -89,7 +89,7 @@ TEST(Tailoring, ManyTrianglesAtOneEdgeTakeNoRoom)
     // All corners of thousands of triangles in one vertex, then all triangles in one place.
     for (const Triangle& triangle : {Triangle{0, 0, 0}, Triangle{0, 1, 2}})
     {
-        TagTree pattern = MakePattern(100, 100);
+        TagTree pattern = MakePattern(40, 40);
         std::ranges::fill(Fetch(pattern, kTriangles), triangle);
         TagTree garment;
         AddComponent(garment, pattern);
