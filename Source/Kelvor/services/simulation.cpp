@@ -383,7 +383,7 @@ void UKelvorSimulationService::Stop(EKelvorResult& result)
     Try(result, this,
         [&]
         {
-            if (!activeScene_)
+            if (!activeScene_ || simulation_->isEnding)
                 ORVAN_RAISE(diag::LogicError, "simulation is already stopped");
             LogDebug("Stopping Simulation.");
             EndSimulation();
@@ -391,23 +391,22 @@ void UKelvorSimulationService::Stop(EKelvorResult& result)
         });
 }
 
-/// Takes the scene out of service, tells everybody, and drops it as soon as nobody works with it any more.
+/// Tells everybody, who may still ask the scene for what it has to say, and drops it as soon as nobody works
+/// with it any more.
 void UKelvorSimulationService::EndSimulation()
 {
     const auto simulation = simulation_;
     if (!simulation || std::exchange(simulation->isEnding, true))
         return;
-    // A local engine's scene is active before it is handed over.
-    const bool hasScene = simulation->scene || activeScene_;
-    activeScene_ = nullptr;
     simulation->grip = nullptr; // lets go by a message, for which a handler may leave no router
-    phase_ = "Idle";
-    phaseStepsLimit_ = 0;
     UnregisterTickFunctions();
-    if (hasScene)
+    if (simulation->scene || activeScene_) // a local engine's is active before it is handed over
         OnStateTransitioned.Broadcast(EKelvorSimulationState::stopped);
     if (simulation->isLocked)
         OnUnlocked.Broadcast();
+    phase_ = "Idle";
+    phaseStepsLimit_ = 0;
+    activeScene_ = nullptr;
     simulation_ = nullptr;
 }
 

@@ -45,7 +45,8 @@ public:
             service->RemoveFromRoot();
         if (tarsk)
             CallFunction(tarsk.Get(), "Release");
-        world.DestroyWorld();
+        if (weakWorld)
+            world.DestroyWorld();
     }
 
     /// Calls a function of the service that needs no more than a place for its result.
@@ -57,6 +58,7 @@ public:
     }
 
     UWorld& world = UWorld::CreateWorld(EWorldType::Editor);
+    const TWeakObjectPtr<UWorld> weakWorld = &world; // a test may destroy it and have it collected
     /// Whether the simulating side gets its time.
     bool isServed = true;
     UKelvorSimulationService* service = NewObject<UKelvorSimulationService>();

@@ -83,7 +83,7 @@ public:
     void Note(const std::string& event)
     {
         events += event + ' ';
-        if (event == moment)
+        if (event == moment && act)
             std::exchange(act, nullptr)();
     }
 
@@ -149,7 +149,17 @@ TEST_F(SimulationTest, RunsAStepInEachFrame)
     EXPECT_EQ(STAT_Kelvor_SubSteps.GetLastFrame(), 4);
     EXPECT_GT(STAT_Kelvor_Solver.GetLastFrame(), 0);
 
+    sheet->On("stopped",
+              [&]
+              {
+                  UKelvorDocument* statistics = nullptr;
+                  EKelvorResult result{};
+                  CallFunction(project.service, "YieldSummaryStatistics", result, statistics, true, false,
+                               false, false, false);
+                  EXPECT_EQ(result, EKelvorResult::then) << "a last time";
+              });
     EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    EXPECT_FALSE(project.service->Locked());
     EXPECT_EQ(sheet->TakeEvents(), "stopped unlocked ");
     Run(1);
     EXPECT_EQ(sheet->TakeEvents(), "");
