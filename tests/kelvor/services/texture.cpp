@@ -258,6 +258,15 @@ TEST_F(TextureTest, RefusesWhatIsNoImage)
     }
 }
 
+TEST_F(TextureTest, WarnsOfAHalfCopiedPicture)
+{
+    Bytes jpeg = GetPicture("progressive.jpg");
+    jpeg.resize(jpeg.size() - 20);
+    EXPECT_TRUE(Load(jpeg)) << project.messages;
+    EXPECT_THAT(project.folder.Read("log.txt"),
+                ::testing::HasSubstr("Texture file is damaged (Path=, Reason=Premature end of JPEG file)."));
+}
+
 TEST_F(TextureTest, InspectsTextures)
 {
     std::int32_t format = -1;
