@@ -10,13 +10,20 @@ namespace orvan::physics
 namespace
 {
 
-/// The boxes around all places that count as inside the triangles.
+/// The boxes around all places that count as inside the triangles. One without an area has no finite box, as
+/// no place is in it.
 std::vector<Cuboid2> BoundsOfEach(std::span<const Vector2> points, std::span<const Triangle> triangles)
 {
     std::vector<Cuboid2> boxes;
     boxes.reserve(triangles.size());
     for (const auto& [a, b, c] : triangles)
     {
+        const Vector3 weights = WeightsAt(points[a], points[a], points[b], points[c]);
+        if (!std::isfinite(Dot(weights, weights)))
+        {
+            boxes.push_back(sda::BoundsOf<2>(std::span<const Vector2>()));
+            continue;
+        }
         const auto [minimum, maximum] = sda::BoundsOf<2>(std::array{points[a], points[b], points[c]});
         const Vector2 margin = (maximum - minimum) * 0.002f;
         boxes.push_back({minimum - margin, maximum + margin});
