@@ -55,7 +55,7 @@ std::optional<PlanarPlace> PlanarMesh::Find(const Vector2& point) const
 {
     constexpr float kInfinity = std::numeric_limits<float>::infinity();
     const std::optional<int> triangle = tree_.FindLeast(
-        [&](const Cuboid2& box) { return SquaredDistance(box, point) > 0 ? kInfinity : 0; },
+        [&](const Cuboid2& box) { return SquaredDistance(box, point) == 0 ? 0 : kInfinity; },
         [&](int candidate) { return AreInside(WeightsIn(candidate, point)) ? 0 : kInfinity; });
     return triangle ? std::optional(PlanarPlace{*triangle, WeightsIn(*triangle, point)}) : std::nullopt;
 }
