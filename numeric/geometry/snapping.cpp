@@ -85,6 +85,8 @@ Index<N> MakeIndex(std::span<const Triangle> triangles, std::span<const sda::Vec
         entries.push_back(
             {{MakePoint(bounds.minimum), MakePoint(bounds.maximum)}, static_cast<int>(position)});
     }
+    if (N == 2 && entries.empty()) // as in files that hold zeros for one
+        ORVAN_RAISE(rt::diag::ArgumentError, "body has no texture to snap by");
     CheckHasTriangles(entries.size());
     return Index<N>(entries);
 }

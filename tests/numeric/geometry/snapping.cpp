@@ -183,9 +183,17 @@ TEST(Snapping, AVertexWithoutAPlaceStaysWhereItIs)
     {
         MergeAssign(body, kTriangles, triangles);
         garment = untouched;
-        EXPECT_THROW(SnapByUvs(garment, body, true), rt::diag::ArgumentError);
+        EXPECT_EQ(FailureOf<rt::diag::ArgumentError>([&] { SnapByUvs(garment, body, true); }),
+                  "body has no triangles to snap to");
         EXPECT_EQ(garment, untouched);
     }
+
+    body = MakeBody();
+    SnapByUvs(garment, body, true);
+    Erase(garment, kSnapIndices);
+    std::ranges::fill(Fetch(body, kUv0s), Vector2{});
+    EXPECT_EQ(FailureOf<rt::diag::ArgumentError>([&] { SnapByUvs(garment, body, false); }),
+              "body has no texture to snap by");
 }
 
 TEST(Snapping, ASliverIsNoPlace)
