@@ -51,65 +51,68 @@ private:
 class ProactorImpl : public Proactor
 {
 public:
+    /// A poll that is under way ends with the handler that has destroyed the proactor.
+    ~ProactorImpl() override { context_->stop(); }
+
     void Close() override
     {
         // A stopped loop runs nothing, so it is stopped from within.
-        context_.restart();
-        boost::asio::post(context_, [this] { context_.stop(); });
-        context_.run();
+        const auto context = context_;
+        context->restart();
+        boost::asio::post(*context, [&context] { context->stop(); });
+        context->run();
     }
 
-    void Stop() override { context_.stop(); }
+    void Stop() override { context_->stop(); }
 
-    boost::asio::io_context& GetContext() override { return context_; }
+    boost::asio::io_context& GetContext() override { return *context_; }
 
     PollStatus Poll(PollMode mode, std::optional<std::uint32_t> limit,
                     std::optional<std::chrono::nanoseconds> budget) override
     {
         StartAppointments();
+        // Once the loop is stopped, the proactor may be gone.
+        const auto context = context_;
+        const auto unlessStopped = [&](PollStatus status)
+        { return context->stopped() ? PollStatus::Stopped : status; };
         if (mode == PollMode::NonBlocking && !limit)
         {
-            context_.poll();
-            return StatusUnlessStopped(PollStatus::Idle);
+            context->poll();
+            return unlessStopped(PollStatus::Idle);
         }
         const Clock::time_point deadline = budget ? After(*budget) : Clock::time_point::max();
-        for (std::uint32_t count = 0; count != limit; ++count)
+        for (std::uint32_t count = 0; count != limit && !context->stopped(); ++count)
         {
+            if (count > 0 && mode == PollMode::Blocking)
+                StartAppointments();
             const bool hasRun =
-                mode == PollMode::NonBlocking ? context_.poll_one() : context_.run_one_until(deadline);
+                mode == PollMode::NonBlocking ? context->poll_one() : context->run_one_until(deadline);
             if (!hasRun && mode == PollMode::NonBlocking)
-                return StatusUnlessStopped(PollStatus::Idle);
+                return unlessStopped(PollStatus::Idle);
             if (!hasRun || Clock::now() >= deadline)
                 break;
-            if (mode == PollMode::Blocking)
-                StartAppointments();
         }
-        return StatusUnlessStopped(PollStatus::MoreWork);
+        return unlessStopped(PollStatus::MoreWork);
     }
 
     void Schedule(std::chrono::nanoseconds delay, std::function<void()> handler) override
     {
         assert(handler);
-        Appointment appointment(context_, After(delay), std::move(handler));
-        if (context_.get_executor().running_in_this_thread())
+        Appointment appointment(*context_, After(delay), std::move(handler));
+        if (context_->get_executor().running_in_this_thread())
             appointments_.push_back(std::move(appointment));
         else
             std::move(appointment).Start();
     }
 
 private:
-    PollStatus StatusUnlessStopped(PollStatus status) const
-    {
-        return context_.stopped() ? PollStatus::Stopped : status;
-    }
-
     void StartAppointments()
     {
         for (Appointment& appointment : std::exchange(appointments_, {}))
             std::move(appointment).Start();
     }
 
-    boost::asio::io_context context_;
+    const std::shared_ptr<boost::asio::io_context> context_ = std::make_shared<boost::asio::io_context>();
     /// What handlers have scheduled. The polling thread starts it when it gets there next.
     std::vector<Appointment> appointments_;
 };

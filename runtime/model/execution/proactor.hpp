@@ -43,7 +43,8 @@ public:
     ///
     /// A loop that has nothing left to wait for is stopped for good, as if by Stop, and a poll of it returns
     /// PollStatus::Stopped. Without a limit, a non-blocking poll goes on past its budget until nothing is
-    /// ready. What a handler throws leaves Poll, which may be called again.
+    /// ready. What a handler throws leaves Poll, which may be called again. A handler may destroy the
+    /// proactor.
     virtual PollStatus Poll(PollMode mode, std::optional<std::uint32_t> limit = std::nullopt,
                             std::optional<std::chrono::nanoseconds> budget = std::nullopt) = 0;
 

@@ -132,6 +132,33 @@ TEST_F(ProactorTest, GoesOnAfterAHandlerHasThrown)
     EXPECT_TRUE(isDone);
 }
 
+TEST_F(ProactorTest, MayBeDestroyedByAHandler)
+{
+    for (const PollMode mode : {PollMode::NonBlocking, PollMode::Blocking})
+    {
+        for (const std::optional<std::uint32_t> limit : {std::optional<std::uint32_t>(), {5}})
+        {
+            for (const bool closes : {false, true})
+            {
+                const auto pending = std::make_shared<bool>();
+                proactor_ = CreateProactor();
+                proactor_->Schedule(1h, [pending] {});
+                Post(
+                    [&]
+                    {
+                        proactor_->Schedule(0ns, [pending] { *pending = true; });
+                        if (closes)
+                            proactor_->Close();
+                        proactor_.reset();
+                    });
+                EXPECT_EQ(proactor_->Poll(mode, limit), PollStatus::Stopped);
+                EXPECT_FALSE(*pending);
+                EXPECT_EQ(pending.use_count(), 1);
+            }
+        }
+    }
+}
+
 TEST_F(ProactorTest, RunsOnlyWhatHasCompletedWhenItIsClosed)
 {
     const auto pending = std::make_shared<bool>();
