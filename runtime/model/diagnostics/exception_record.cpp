@@ -31,6 +31,19 @@ std::string MakeMessage(std::string_view phrase)
     return bits::str::CoerceFmt("Error occurred: {}.", phrase);
 }
 
+/// The phrase, and what it is about: the file, the name or the path.
+std::string MakeMessage(const const_string& phrase, const boost::exception& error)
+{
+    std::string text(phrase);
+    if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
+        text.append(": ").append(path->string());
+    if (const auto* const name = boost::get_error_info<NameInfo>(error))
+        text.append(": ").append(*name);
+    if (const auto* const query = boost::get_error_info<bits::ttree::QueryInfo>(error))
+        text.append(": ").append(*query);
+    return MakeMessage(text);
+}
+
 void AddNameAndMessage(const DocComposer& record)
 {
     try
@@ -43,7 +56,7 @@ void AddNameAndMessage(const DocComposer& record)
         if (const auto* paragraph = boost::get_error_info<ParagraphInfo>(error))
             record("Message", *paragraph);
         else if (const auto* phrase = boost::get_error_info<PhraseInfo>(error))
-            record("Message", MakeMessage(*phrase));
+            record("Message", MakeMessage(*phrase, error));
         if (const auto* content = boost::get_error_info<ContentInfo>(error))
             record("Content", *content);
     }

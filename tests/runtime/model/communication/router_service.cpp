@@ -104,12 +104,13 @@ TEST_F(RouterServiceTest, ABatchCollectsAllReplies)
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A{Slot=s}, Content{"
                             "x{RemoteEndpoint=A{Slot=s}, LocalEndpoint=E{Slot=Echo}, Content=1}, "
                             "y{RemoteEndpoint=Own, LocalEndpoint=E{Slot=Echo}, Content=2}}"));
-    EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
-                    "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=Nobody}}"),
-                ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{"
-                            "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, "
-                            "y{RemoteEndpoint=A, LocalEndpoint=R, Exception='Error occurred: invalid "
-                            "endpoint.'}}, Exception='Batch message failed with 1 out of 2 nested errors.'"));
+    EXPECT_THAT(
+        Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
+            "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=Nobody}}"),
+        ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{"
+                    "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, "
+                    "y{RemoteEndpoint=A, LocalEndpoint=R, Exception='Error occurred: invalid "
+                    "endpoint: Nobody.'}}, Exception='Batch message failed with 1 out of 2 nested errors.'"));
 }
 
 TEST_F(RouterServiceTest, AChainStopsAtTheFirstError)
@@ -124,7 +125,7 @@ TEST_F(RouterServiceTest, AChainStopsAtTheFirstError)
         Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{x{RemoteEndpoint=Nobody}, "
             "y{RemoteEndpoint=E{Slot=Echo}}, z{RemoteEndpoint=E{Slot=Echo}}}"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                    "LocalEndpoint=R, Exception='Error occurred: invalid endpoint.'}}, "
+                    "LocalEndpoint=R, Exception='Error occurred: invalid endpoint: Nobody.'}}, "
                     "Exception='Chain message has beeen interrupted at 0 out of 3 nested messages.'"));
     EXPECT_EQ(echoed_, 0);
 }
@@ -136,7 +137,8 @@ TEST_F(RouterServiceTest, RefusesIllFormedBatchesBeforeAnythingIsSent)
         const std::string request = std::string("LocalEndpoint=A, RemoteEndpoint=R{Slot=") + slot + "}";
         const std::string reply = std::string("LocalEndpoint=R{Slot=") + slot + "}, RemoteEndpoint=A, ";
         EXPECT_THAT(Ask(request + ", Content"), ElementsAre(reply + "Content"));
-        EXPECT_THAT(Ask(request), ElementsAre(reply + "Exception='Error occurred: path resolution failed.'"));
+        EXPECT_THAT(Ask(request),
+                    ElementsAre(reply + "Exception='Error occurred: path resolution failed: Content.'"));
         EXPECT_THAT(Ask(request + ", Content{x{RemoteEndpoint=E{Slot=Echo}, Content}, y}"),
                     ElementsAre(reply + "Exception='Error occurred: ill-formed nested message.'"));
     }
@@ -147,7 +149,7 @@ TEST_F(RouterServiceTest, RefusesIllFormedBatchesBeforeAnythingIsSent)
     EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Echo}, "
                     "Content}, y{RemoteEndpoint=E, Schedule{Priority=x}}}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Exception='Error occurred: "
-                            "priority coercion failed.'"));
+                            "priority coercion failed: Priority.'"));
     EXPECT_THAT(process_.log.Take(), Contains("WARN Runtime.Communication.Router.Service: Invalid aggregator "
                                               "channel (LocalEndpoint=E, Channel=2)."));
 }
@@ -174,13 +176,13 @@ TEST_F(RouterServiceTest, TakesOneReplyToEachMessage)
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Other}}}");
     EXPECT_THAT(Ask("LocalEndpoint=B, RemoteEndpoint=R{Slot=Aggregate, Channel=2, MessageId=1}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A}}, "
-                            "Exception='Error occurred: path resolution failed.'"));
+                            "Exception='Error occurred: path resolution failed: *[1].'"));
     EXPECT_THAT(
         Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
             "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=E, Schedule{Priority=x}}}"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{"
                     "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=A}}, "
-                    "Exception='Error occurred: priority coercion failed.'"));
+                    "Exception='Error occurred: priority coercion failed: Priority.'"));
 }
 
 TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
@@ -188,7 +190,7 @@ TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
     EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
                     "x{RemoteEndpoint=E{Slot=Echo}, Content, Schedule{Deadline{Nanoseconds=1}}}}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                            "LocalEndpoint=R, Exception='Error occurred: message expired.'}}, "
+                            "LocalEndpoint=R, Exception='Error occurred: message expired: E.'}}, "
                             "Exception='Batch message failed with 1 out of 1 nested errors.'"));
 
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
@@ -198,7 +200,7 @@ TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
     EXPECT_THAT(
         Ask("LocalEndpoint=A, RemoteEndpoint=E, Exception"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                    "LocalEndpoint=R, Token=t, Exception='Error occurred: message cancelled.'}}, "
+                    "LocalEndpoint=R, Token=t, Exception='Error occurred: message cancelled: E.'}}, "
                     "Exception='Chain message has beeen interrupted at 0 out of 2 nested messages.'"));
 
     // Other senders don't wait.

@@ -2,6 +2,7 @@
 
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/container/ttree/serialization/error.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/model/data/document.hpp"
 #include "tests/support/tree.hpp"
 
@@ -48,6 +49,10 @@ TEST(ExceptionRecord, TellsWhatWasThrown)
          "Sentence.", "Value"},
         {[] { ORVAN_RAISE(bits::ttree::NavigationError, "path resolution failed"); },
          "orvan::rt::bits::ttree::NavigationError", "Error occurred: path resolution failed.", "Construe"},
+        {[] { Resolve(Tree("a"), Tag("a") / "b"); }, "orvan::rt::bits::ttree::NavigationError",
+         "Error occurred: path resolution failed: a.b.", "Construe"},
+        {[] { ORVAN_RAISE(IoError, "file creation failed", bits::fs::PathInfo("/a/b")); },
+         "orvan::rt::diag::IoError", "Error occurred: file creation failed: /a/b.", "Io"},
         {[] { ThrowError(SehError()); }, "orvan::rt::diag::SehError", nullptr, "Fatal"},
         {[] { throw std::length_error("too long"); }, "std::length_error", "Error occurred: too long.",
          "Logic"},
