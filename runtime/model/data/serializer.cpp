@@ -26,7 +26,7 @@ using namespace bits::ttree;
 namespace
 {
 
-using Reader = std::function<TagTree(std::string_view bytes)>;
+using Reader = std::function<TagTree(std::string_view bytes, std::optional<std::uint64_t> limit)>;
 using Writer = std::function<void(ByteSink& sink, const TagTree& document)>;
 
 struct Writers
@@ -35,13 +35,37 @@ struct Writers
     Writer toMemory;
 };
 
+ParserLimits& LimitsOf(ParserLimits& limits)
+{
+    return limits;
+}
+
+ParserLimits& LimitsOf(auto& options)
+{
+    return options.limits;
+}
+
+/// Bounds what a document takes in memory.
+void Restrict(ParserLimits& limits, std::uint64_t size)
+{
+    const std::uint64_t nodeNumber = size / sizeof(TagTree::Tagged) + 1;
+    limits.nodeNumber = limits.nodeNumber > 0 ? std::min(limits.nodeNumber, nodeNumber) : nodeNumber;
+    limits.unpackedSize = size + 1; // as 0 is no limit
+}
+
 /// A reader with the options from settings, or with its built-in ones when there are none.
 template <auto ReadOptions, auto Load>
 Reader MakeReader(const TagTree* settings)
 {
     using Options = decltype(ReadOptions(*settings));
-    return [options = settings ? ReadOptions(*settings) : Options()](std::string_view bytes)
-    { return Load(bytes, options); };
+    return [options = settings ? ReadOptions(*settings) : Options()](std::string_view bytes,
+                                                                     std::optional<std::uint64_t> limit)
+    {
+        Options restricted = options;
+        if (limit)
+            Restrict(LimitsOf(restricted), *limit);
+        return Load(bytes, restricted);
+    };
 }
 
 template <auto ReadOptions, auto Save, auto SaveToMemory = Save>
@@ -210,23 +234,24 @@ public:
 
     TagTree Load(const boost::filesystem::path& path, std::optional<DocFormat> format) override
     {
-        return diag::Annotate([&] { return Load(fs::CreateFileMapping(path)->GetView(), format); },
+        return diag::Annotate([&] { return Load(fs::CreateFileMapping(path)->GetView(), format, {}); },
                               fs::PathInfo(path));
     }
 
     TagTree Load(std::istream& stream, std::optional<DocFormat> format) override
     {
-        return Load(std::string_view(fs::ReadAll(stream)), format);
+        return Load(std::string_view(fs::ReadAll(stream)), format, {});
     }
 
-    TagTree Load(std::string_view bytes, std::optional<DocFormat> format) override
+    TagTree Load(std::string_view bytes, std::optional<DocFormat> format,
+                 std::optional<std::uint64_t> limit) override
     {
         if (!format)
             format = DetectDocFormat(bytes);
         if (!format)
             ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format",
                         diag::ValueInfo<char>(bytes.front()));
-        return loaders_.try_emplace(*format, *format, nullptr).first->second.read(bytes);
+        return loaders_.try_emplace(*format, *format, nullptr).first->second.read(bytes, limit);
     }
 
     TagTree Seek(const boost::filesystem::path& path) override

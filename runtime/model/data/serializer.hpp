@@ -59,7 +59,10 @@ public:
     /// Reads the stream to its end.
     virtual TagTree Load(std::istream& stream, std::optional<DocFormat> format = {}) = 0;
 
-    virtual TagTree Load(std::string_view bytes, std::optional<DocFormat> format = {}) = 0;
+    /// The limit, in bytes, bounds about what the document takes in memory. A stranger's few bytes may else
+    /// become very many.
+    virtual TagTree Load(std::string_view bytes, std::optional<DocFormat> format = {},
+                         std::optional<std::uint64_t> limit = {}) = 0;
 
     /// Loads a file whose extension may be missing: if there is none of exactly this name, the first one that
     /// exists with an extension of an archive, a binary, a YAML or an XML document in place of its own.

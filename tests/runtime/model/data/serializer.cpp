@@ -131,6 +131,22 @@ TEST(DocSerializer, SavesToMemoryThatItUsesAgain)
     EXPECT_EQ(taken, "(taken)");
 }
 
+TEST(DocSerializer, BoundsWhatAStrangersDocumentBecomes)
+{
+    TagTree document;
+    for (int count = 0; count < 9000; ++count)
+        document.Append("a");
+    const auto serializer = CreateDocSerializer();
+    serializer->Setup(Tree("Formats{Binary{Loader{NodeNumberLimit=0}}}"));
+    for (const DocFormat format : kFormats)
+    {
+        const std::string bytes = serializer->Save(document, format);
+        EXPECT_EQ(serializer->Load(std::string_view(bytes), format, 1'000'000), document);
+        EXPECT_THROW(serializer->Load(std::string_view(bytes), format, 100'000), diag::SerializationError)
+            << CoerceDocExtension(format);
+    }
+}
+
 TEST(DocSerializer, NothingIsAnEmptyDocument)
 {
     const testing::TemporaryFolder folder;

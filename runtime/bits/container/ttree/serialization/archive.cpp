@@ -6,6 +6,7 @@
 #include <lz4.h>
 
 #include <algorithm>
+#include <limits>
 #include <string>
 
 namespace orvan::rt::bits::ttree
@@ -56,7 +57,7 @@ std::string DecompressFrameless(std::string_view block, std::uint64_t limit)
     return document;
 }
 
-std::string DecompressFrames(std::string_view frames, std::uint64_t blockLimit)
+std::string DecompressFrames(std::string_view frames, std::uint64_t blockLimit, std::uint64_t documentLimit)
 {
     std::string document;
     while (!frames.empty())
@@ -72,8 +73,10 @@ std::string DecompressFrames(std::string_view frames, std::uint64_t blockLimit)
             ORVAN_RAISE(ArchiveLoadError, "block size is too large", diag::ValueInfo<std::uint32_t>(size));
         if (size > frames.size())
             ORVAN_RAISE(ArchiveLoadError, "block is malformed");
-        Decompress(document, frames.substr(0, size), blockLimit,
-                   "source stream is malformed or block is too large");
+        const std::uint64_t room = documentLimit - document.size();
+        Decompress(document, frames.substr(0, size), std::min(blockLimit, room),
+                   room < blockLimit ? const_string("source stream is malformed or document is too large")
+                                     : "source stream is malformed or block is too large");
         frames.remove_prefix(size);
     }
     return document;
@@ -169,12 +172,18 @@ TagTree LoadArchive(std::string_view bytes, const ArchiveLoadOptions& options)
     if (bytes.empty())
         ORVAN_RAISE(ArchiveLoadError, "source stream is empty");
     const std::string_view content = bytes.substr(1);
+    const std::uint64_t documentLimit = options.limits.unpackedSize > 0
+                                            ? options.limits.unpackedSize
+                                            : std::numeric_limits<std::uint64_t>::max();
     switch (bytes.front())
     {
     case kFrameless:
-        return LoadBinary(DecompressFrameless(content, options.framelessDecompressionLimit), options.limits);
+        return LoadBinary(
+            DecompressFrameless(content, std::min(options.framelessDecompressionLimit, documentLimit)),
+            options.limits);
     case kFramed:
-        return LoadBinary(DecompressFrames(content, options.decompressionBlockSizeLimit), options.limits);
+        return LoadBinary(DecompressFrames(content, options.decompressionBlockSizeLimit, documentLimit),
+                          options.limits);
     default:
         ORVAN_RAISE(ArchiveLoadError, "source stream is malformed");
     }

@@ -17,6 +17,7 @@ struct ParserLimits
 {
     std::uint64_t depth = 50;
     std::uint64_t nodeNumber = 10000;
+    std::uint64_t unpackedSize = 0; ///< of an archive's content, in bytes
 };
 
 namespace args

@@ -138,6 +138,12 @@ TEST(Archive, KeepsToItsLimits)
     EXPECT_EQ(RefusalOf(framed, {.decompressionBlockSizeLimit = 8192}), "");
     EXPECT_EQ(RefusalOf(framed, {.decompressionBlockSizeLimit = 8191}),
               "source stream is malformed or block is too large");
+
+    // Each block is small enough, but there may be any number of them.
+    const std::string large = SavedFramed(Sized(100'000), kPlain);
+    EXPECT_EQ(RefusalOf(large, {.limits{.unpackedSize = 100'000}}), "");
+    EXPECT_EQ(RefusalOf(large, {.limits{.unpackedSize = 99'999}}),
+              "source stream is malformed or document is too large");
     EXPECT_EQ(RefusalOf(Saved(Tree("a{b{c}}")), {.limits{.depth = 2}}), "depth limit exceeded, value 3");
 }
 
