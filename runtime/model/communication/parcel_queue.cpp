@@ -1,16 +1,16 @@
 #include "runtime/model/communication/parcel_queue.hpp"
 
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <cassert>
 
 namespace orvan::rt::comm
 {
 
-ParcelQueue::ParcelQueue(const TagTree& scheduling)
-    : ageingFrequency_(FetchOr<std::uint32_t>(scheduling, "AgeingFrequency", 0)),
-      ageingThreshold_(FetchOr<std::uint32_t>(scheduling, "AgeingThreshold", 50)),
-      ageingBlock_(FetchOr<std::uint32_t>(scheduling, "AgeingBlock", 3))
+ParcelQueue::ParcelQueue(const TagTree& scheduling, const std::unique_ptr<diag::log::Logger>& logger)
+    : ageingFrequency_(diag::log::FetchOr<std::uint32_t>(logger, scheduling, "AgeingFrequency", 0)),
+      ageingThreshold_(diag::log::FetchOr<std::uint32_t>(logger, scheduling, "AgeingThreshold", 50)),
+      ageingBlock_(diag::log::FetchOr<std::uint32_t>(logger, scheduling, "AgeingBlock", 3))
 {
 }
 

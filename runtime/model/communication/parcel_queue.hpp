@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/communication/parcel.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <boost/multi_index/composite_key.hpp>
 #include <boost/multi_index/member.hpp>
@@ -18,7 +19,8 @@ class ParcelQueue
 {
 public:
     /// Reads the settings "AgeingFrequency", "AgeingThreshold" and "AgeingBlock".
-    explicit ParcelQueue(const TagTree& scheduling);
+    explicit ParcelQueue(const TagTree& scheduling,
+                         const std::unique_ptr<diag::log::Logger>& logger = nullptr);
 
     std::size_t Size() const { return parcels_.size(); }
 

@@ -6,6 +6,7 @@
 #include "runtime/model/communication/lifetime.hpp"
 #include "runtime/model/communication/message_log.hpp"
 #include "runtime/model/communication/parcel_queue.hpp"
+#include "runtime/model/communication/refusals.hpp"
 #include "runtime/model/communication/router_service.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
@@ -47,9 +48,9 @@ class RouterImpl : public RouterInternals
 public:
     RouterImpl(const ObjectTree& objects, const TagTree& configuration)
         : objects_(objects),
-          logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this, kCategory)),
+          logger_(Fetch<log::LoggingController>(objects).CreateLimitedLoggerFor(this, kCategory)),
           sendLogger_(Fetch<log::LoggingController>(objects).CreateLockedLoggerFor(this, kCategory)),
-          queue_(FindOr(configuration, "Scheduling"))
+          queue_(FindOr(configuration, "Scheduling"), logger_)
     {
         log::Write(logger_, log::Severity::Info, "Constructing Router.");
         if (const TagTree* const settings = Find(configuration, "Logging"))
@@ -325,6 +326,7 @@ private:
         catch (const bits::ttree::PayloadError&)
         {
             ReportException(parcel);
+            refusals_.Tell(logger_, parcel.message);
         }
         log::Write(logger_, log::Severity::Debug, "Message has no receivers (RemoteEndpoint={}).",
                    parcel.remoteEndpoint);
@@ -373,6 +375,7 @@ private:
     std::optional<MessageLog> messageLog_;
     std::optional<RouterService> service_;
     Cause cause_;
+    Refusals refusals_;
     Lifetime lifetime_;
 };
 

@@ -57,8 +57,8 @@ std::size_t MemoryOf(const TagTree& tree)
 
 RouterService::RouterService(const ObjectTree& objects, RouterInternals& router, const const_string& name)
     : router_(router),
-      logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
-                                                                     "Runtime.Communication.Router.Service")),
+      logger_(Fetch<log::LoggingController>(objects).CreateLimitedLoggerFor(
+          this, "Runtime.Communication.Router.Service")),
       switch_(CreateSwitch(objects, router, name))
 {
     const struct

@@ -4,8 +4,10 @@
 #include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/communication/error.hpp"
 #include "runtime/model/communication/lifetime.hpp"
+#include "runtime/model/communication/refusals.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/callable_task.hpp"
 
 #include <cassert>
@@ -37,7 +39,8 @@ public:
     SwitchImpl(const ObjectTree& objects, Router& router, const const_string& name)
         : router_(router),
           name_(const_string::Copy(name)),
-          logger_(Fetch<log::LoggingController>(objects).CreateLogger("Runtime.Communication.Switch", name_)),
+          logger_(Fetch<log::LoggingController>(objects).CreateLimitedLogger("Runtime.Communication.Switch",
+                                                                             name_)),
           trap_(Share([](TagTree message) { RefuseMethod(message); })),
           exceptionHandler_(Share([this](TagTree message) { LogException(message); }))
     {
@@ -68,7 +71,7 @@ public:
         {
             if (watch.IsOver())
                 throw;
-            RespondException(std::move(envelope), "Exceptional response (Slot={}).");
+            Refuse(std::move(envelope), "Exceptional response (Slot={}).");
         }
     }
 
@@ -112,6 +115,14 @@ public:
         router_.Reply(std::move(reply));
     }
 
+    void Refuse(const TagTree& request) override
+    {
+        if (HasException(request))
+            return log::LogCurrentException(logger_);
+        router_.Reply(SetException(CreateResponse(request)));
+        refusals_.Tell(logger_, request);
+    }
+
 protected:
     /// What is needed of a request to tell its sender of a failure after a handler has taken it.
     struct Envelope
@@ -131,9 +142,7 @@ protected:
         bool isException;
     };
 
-    /// Tells the sender of a request of the exception being handled. One that reports an error itself isn't
-    /// answered, or else two errors could answer each other.
-    void RespondException(Envelope envelope, const const_string& logFormat)
+    void Refuse(Envelope envelope, const const_string& logFormat)
     {
         if (envelope.isException)
             return log::LogCurrentException(logger_);
@@ -142,7 +151,7 @@ protected:
                                                                           std::move(envelope.receiver));
         if (envelope.token)
             request.Append("Token", std::move(*envelope.token));
-        router_.Reply(SetException(CreateResponse(request)));
+        Refuse(request);
         log::Write(logger_, log::Severity::Debug, logFormat, SlotOf(request));
     }
 
@@ -179,6 +188,7 @@ private:
     std::unordered_map<const_string, SharedHandler, std::hash<const_string>, std::equal_to<>> slots_;
     SharedHandler trap_;
     SharedHandler exceptionHandler_;
+    Refusals refusals_;
     ConnectionManager connections_;
 };
 
@@ -212,7 +222,7 @@ public:
     QueueingSwitchImpl(const ObjectTree& objects, const TagTree& configuration, Router& router,
                        const const_string& name)
         : SwitchImpl(objects, router, name),
-          limit_(FetchOptional<std::uint32_t>(configuration, "QueueSizeLimit"))
+          limit_(log::FetchOptional<std::uint32_t>(GetLogger(), configuration, "QueueSizeLimit", "no limit"))
     {
         BindQueueStatus(*this, configuration, messages_);
     }
@@ -258,7 +268,7 @@ public:
                      const const_string& name)
         : SwitchImpl(objects, router, name),
           objects_(objects),
-          limit_(FetchOptional<std::uint32_t>(configuration, "QueueSizeLimit"))
+          limit_(log::FetchOptional<std::uint32_t>(GetLogger(), configuration, "QueueSizeLimit", "no limit"))
     {
         BindQueueStatus(*this, configuration, calls_);
     }
@@ -358,7 +368,7 @@ private:
         {
             if (watch.IsOver())
                 throw;
-            RespondException(std::move(call.envelope), "Exceptional async response (Slot={}).");
+            Refuse(std::move(call.envelope), "Exceptional async response (Slot={}).");
         }
     }
 

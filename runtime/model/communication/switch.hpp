@@ -41,6 +41,10 @@ public:
     /// Replies to a request, whose own content may be gone. One that reports an error is never answered, only
     /// logged.
     virtual void Respond(const TagTree& request, std::optional<TagTree> content = std::nullopt) = 0;
+
+    /// Replies to a request with the exception being handled, and warns of it once for each sender and slot.
+    /// One that reports an error itself is only logged, or else two errors could answer each other.
+    virtual void Refuse(const TagTree& request) = 0;
 };
 
 /// A switch whose messages wait until their owner calls for them.

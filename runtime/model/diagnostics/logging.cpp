@@ -25,6 +25,7 @@
 #include <cassert>
 #include <cstdio>
 #include <iostream>
+#include <map>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -88,6 +89,11 @@ std::size_t CurrentWorkload()
 
 /// What passes at least one sink. Loggers ask here first, as opening a record only to drop it is slow.
 std::array<std::atomic<Severity>, std::size(kWorkloads)> wanted = {kDisable, kDisable, kDisable};
+
+bool IsWanted(Severity severity)
+{
+    return severity >= wanted[CurrentWorkload()].load(std::memory_order_relaxed);
+}
 
 void Append(std::string& line, const boost::posix_time::ptime& time)
 {
@@ -312,7 +318,7 @@ public:
     void Write(Severity severity, std::string_view format,
                std::initializer_list<bits::str::FormatArgument> arguments) override
     {
-        if (severity < wanted[CurrentWorkload()].load(std::memory_order_relaxed))
+        if (!IsWanted(severity))
             return;
         boost::log::record record = logger_.open_record(boost::log::keywords::severity = severity);
         if (!record)
@@ -324,6 +330,70 @@ public:
 
 private:
     BoostLogger logger_;
+};
+
+/// Bounds how much strangers can make a process write. Any thread may ask.
+class RecordBudget
+{
+public:
+    enum class Answer
+    {
+        Write,
+        WriteAsLast, ///< before others are left out
+        Omit,
+    };
+
+    Answer Ask()
+    {
+        constexpr std::chrono::seconds kEach(10);
+        constexpr auto kAtOnce = 1000 * kEach;
+        const auto now = std::chrono::steady_clock::now();
+        const std::lock_guard lock(mutex_);
+        const auto paidOff = std::max(paidOff_, now) + kEach;
+        if (paidOff > now + kAtOnce)
+            return Answer::Omit;
+        paidOff_ = paidOff;
+        return paidOff + kEach > now + kAtOnce ? Answer::WriteAsLast : Answer::Write;
+    }
+
+private:
+    std::mutex mutex_;
+    /// When all that has been written is paid off.
+    std::chrono::steady_clock::time_point paidOff_;
+};
+
+class LimitedLogger final : public Logger
+{
+public:
+    LimitedLogger(const const_string& category, const const_string& channel, Severity lowest,
+                  std::shared_ptr<RecordBudget> budget)
+        : logger_(category, channel), lowest_(lowest), budget_(std::move(budget))
+    {
+    }
+
+    void Write(Severity severity, std::string_view format,
+               std::initializer_list<bits::str::FormatArgument> arguments) override
+    {
+        constexpr std::size_t kLongest = 4000;
+        using Answer = RecordBudget::Answer;
+        if (severity < lowest_ || !IsWanted(severity))
+            return logger_.Write(severity, format, arguments);
+        const Answer answer = budget_->Ask();
+        if (answer == Answer::Omit)
+            return logger_.Write(Severity::Debug, format, arguments);
+        std::string message = bits::str::Format(format, arguments);
+        if (message.size() > kLongest)
+            message.replace(kLongest, message.npos, " ...");
+        logger_.Write(severity, "{}", {bits::str::FormatArgument(message)});
+        if (answer == Answer::WriteAsLast)
+            logger_.Write(severity, "There are too many records, and most of the next ones are left out.",
+                          {});
+    }
+
+private:
+    LoggerImpl<boost::log::sources::severity_logger<Severity>> logger_;
+    const Severity lowest_;
+    const std::shared_ptr<RecordBudget> budget_;
 };
 
 class LoggingControllerImpl final : public LoggingController
@@ -400,6 +470,16 @@ public:
         return std::make_unique<LoggerImpl<severity_logger_mt<Severity>>>(category, channel);
     }
 
+    std::unique_ptr<Logger> CreateLimitedLogger(const const_string& category, const const_string& channel,
+                                                Severity lowest) override
+    {
+        const std::lock_guard lock(budgetsMutex_);
+        std::shared_ptr<RecordBudget>& budget = budgets_[std::string(category)];
+        if (!budget)
+            budget = std::make_shared<RecordBudget>();
+        return std::make_unique<LimitedLogger>(category, channel, lowest, budget);
+    }
+
     void SetWorkload(Workload workload) override { processWorkload = workload; }
 
     void SetThreadWorkload(Workload workload) override { threadWorkload = workload; }
@@ -440,6 +520,8 @@ private:
     const GlobalAttribute thread_{kThread, attributes::make_function(&bits::os::GetThreadId)};
     const GlobalAttribute scope_{kScope, attributes::named_scope()};
     Sinks sinks_;
+    std::mutex budgetsMutex_;
+    std::map<std::string, std::shared_ptr<RecordBudget>> budgets_;
 };
 
 } // namespace

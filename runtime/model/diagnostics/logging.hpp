@@ -61,6 +61,12 @@ public:
                                                  const const_string& channel) = 0;
     virtual std::unique_ptr<Logger> CreateLockedLogger(const const_string& category,
                                                        const const_string& channel) = 0;
+    /// A logger for a component that strangers can make write. Those of a category write a thousand records
+    /// of the severity and above at once, and then one every ten seconds. What is more becomes Debug, and
+    /// what is long is cut.
+    virtual std::unique_ptr<Logger> CreateLimitedLogger(const const_string& category,
+                                                        const const_string& channel,
+                                                        Severity lowest = Severity::Warning) = 0;
 
     virtual void SetWorkload(Workload workload) = 0;
     /// Takes precedence over the process's workload on the calling thread.
@@ -71,6 +77,12 @@ public:
     std::unique_ptr<Logger> CreateLoggerFor(const void* owner, const const_string& category)
     {
         return CreateLogger(category, bits::str::Coerce<const_string>(owner));
+    }
+
+    std::unique_ptr<Logger> CreateLimitedLoggerFor(const void* owner, const const_string& category,
+                                                   Severity lowest = Severity::Warning)
+    {
+        return CreateLimitedLogger(category, bits::str::Coerce<const_string>(owner), lowest);
     }
 
     std::unique_ptr<Logger> CreateLockedLoggerFor(const void* owner, const const_string& category)

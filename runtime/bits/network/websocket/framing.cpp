@@ -46,11 +46,6 @@ std::uint64_t ReadBigEndian(std::span<const char> bytes)
     return value;
 }
 
-[[noreturn]] void RaiseTooLarge()
-{
-    ORVAN_RAISE(FramingError, "buffer size limit exceeded");
-}
-
 } // namespace
 
 OutboundFrame::OutboundFrame(Opcode opcode, std::string payload, const std::optional<MaskingKey>& key)
@@ -93,6 +88,9 @@ std::span<char> Packetizer::GetStreamBuffer()
 
 std::optional<Frame> Packetizer::Yield()
 {
+    const std::size_t skipped = std::min<std::uint64_t>(skippedSize_, buffer_.Received().size());
+    buffer_.Drop(skipped);
+    skippedSize_ -= skipped;
     const std::span<char> received = buffer_.Received();
     if (received.size() < 2)
         return std::nullopt;
@@ -109,8 +107,16 @@ std::optional<Frame> Packetizer::Yield()
 
     const std::uint64_t payloadSize =
         lengthBytes > 0 ? ReadBigEndian(received.subspan(2, lengthBytes)) : mark;
+    const bool isFinal = first & kFinal;
+    const auto opcode = Opcode(first & kOpcode);
     if (headerSize > limits_.maximalBuffer || payloadSize > limits_.maximalBuffer - headerSize)
-        RaiseTooLarge();
+    {
+        if (payloadSize > limits_.largestSkipped)
+            ORVAN_RAISE(FramingError, "buffer size limit exceeded");
+        buffer_.Drop(headerSize);
+        skippedSize_ = payloadSize;
+        return Frame{isFinal, opcode, {}, true};
+    }
     expectedSize_ = headerSize + payloadSize;
     if (received.size() < expectedSize_)
         return std::nullopt;
@@ -123,7 +129,7 @@ std::optional<Frame> Packetizer::Yield()
     }
     buffer_.Drop(expectedSize_);
     expectedSize_ = 0;
-    return Frame{(first & kFinal) != 0, Opcode(first & kOpcode), {payload.data(), payload.size()}};
+    return Frame{isFinal, opcode, {payload.data(), payload.size()}};
 }
 
 } // namespace orvan::rt::bits::net::websocket

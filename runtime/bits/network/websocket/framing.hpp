@@ -46,6 +46,7 @@ struct Frame
     bool isFinal;
     Opcode opcode;
     std::string_view payload;
+    bool isTooLarge = false; ///< and has no payload, which is skipped
 };
 
 /// Finds the frames in what a connection receives: read into the stream buffer, consume what was read, and
@@ -58,6 +59,7 @@ public:
         std::uint32_t initialBuffer = 8192;
         std::uint32_t minimalBuffer = 512; ///< free room for a read while no frame has begun
         std::uint32_t maximalBuffer = 8388608;
+        std::uint64_t largestSkipped = 0; ///< of the frames that don't fit into the maximal buffer
     };
 
     /// Goes on with what is in the buffer already.
@@ -68,14 +70,16 @@ public:
 
     void Consume(std::size_t count) { buffer_.Commit(count); }
 
-    /// The next complete frame. Raises FramingError "buffer size limit exceeded" as soon as one is announced
-    /// that is larger, header included, than the maximal buffer.
+    /// The next complete frame, or the next one that is too large: larger, header included, than the maximal
+    /// buffer. Raises FramingError "buffer size limit exceeded" as soon as one is announced that isn't even
+    /// to be skipped.
     std::optional<Frame> Yield();
 
 private:
     ReceiveBuffer buffer_;
     Limits limits_;
-    std::size_t expectedSize_ = 0; ///< of the frame that is only partly there, once its header is complete
+    std::size_t expectedSize_ = 0;  ///< of the frame that is only partly there, once its header is complete
+    std::uint64_t skippedSize_ = 0; ///< what is still to come of a frame that is too large
 };
 
 } // namespace orvan::rt::bits::net::websocket

@@ -4,7 +4,6 @@
 #include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/next_poll.hpp"
-#include "runtime/model/communication/tcp/socket_options.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/proactor.hpp"
 
@@ -46,6 +45,14 @@ const Subprotocol kSubprotocols[] = {
     {"tarsk-txn", DocFormat::Xml},    {"tarsk-tjn", DocFormat::Json},
 };
 
+std::string ListSubprotocols()
+{
+    std::string names;
+    for (const Subprotocol& subprotocol : kSubprotocols)
+        names.append(names.empty() ? "" : ", ").append(subprotocol.name);
+    return names;
+}
+
 const Subprotocol* FindSubprotocol(const const_string& name)
 {
     const auto* const found = std::ranges::find(kSubprotocols, name, &Subprotocol::name);
@@ -75,15 +82,16 @@ constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 
 } // namespace
 
-Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
-                       Socket socket, const SocketAddress& remoteAddress)
+Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner,
+                       std::shared_ptr<const ConnectionSettings> settings, Role role, Socket socket,
+                       const SocketAddress& remoteAddress, std::shared_ptr<Told> told)
     : owner_(&owner),
-      settings_(settings),
+      settings_(std::move(settings)),
+      told_(std::move(told)),
       role_(role),
-      name_(Fetch<const_string>(settings)),
       remoteAddress_(remoteAddress),
-      logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
-                                                                     "Runtime.Communication.Tcp.Connection")),
+      logger_(Fetch<log::LoggingController>(objects).CreateLimitedLoggerFor(
+          this, "Runtime.Communication.Tcp.Connection")),
       proactor_(Fetch<exec::Proactor>(objects)),
       socket_(std::move(socket)),
       timer_(socket_.get_executor()),
@@ -118,6 +126,10 @@ void Connection::Close(bool discardsQueue)
         DropOutbound();
     hasSentClose_ = true;
     Enqueue(Opcode::Close, {});
+    if (isSending_)
+        Watch();
+    else
+        Await(settings_->patience, &Connection::GiveUpGoodbye);
 }
 
 void Connection::Shutdown()
@@ -129,8 +141,12 @@ void Connection::Shutdown()
 
     boost::system::error_code error;
     socket_.shutdown(Socket::shutdown_both, error);
-    if (error)
+    if (error && failure_.empty())
         log::Write(logger_, log::Severity::Warning, "Socket shutdown failed ({}).", DescribeErrorCode(error));
+    if (droppedNumber_ > 1)
+        log::Write(logger_, log::Severity::Warning,
+                   "Messages were dropped (MessagesNum={},RemoteEndpoint={}).", droppedNumber_,
+                   DescribeEndpoint(remoteAddress_));
     socket_.close(error);
     timer_.cancel();
     progressTimer_.cancel();
@@ -163,9 +179,25 @@ asio::awaitable<void> Connection::EndAfterFailure(asio::awaitable<void> work)
     }
     catch (...)
     {
-        LogCurrentException(logger_);
+        if (NoteFailure(diag::SummarizeException()))
+            LogCurrentException(logger_);
     }
     Shutdown();
+}
+
+/// Notes why the connection ends, and tells whether that is news.
+bool Connection::NoteFailure(std::string reason)
+{
+    if (failure_.empty())
+        failure_ = std::move(reason);
+    return !std::exchange(told_->failure, true);
+}
+
+template <typename... Arguments>
+void Connection::Fail(log::Severity severity, const const_string& format, const Arguments&... arguments)
+{
+    const std::string reason = bits::str::CoerceFmt(format, arguments...);
+    log::Write(logger_, NoteFailure(reason) ? severity : log::Severity::Debug, "{}.", reason);
 }
 
 asio::awaitable<void> Connection::Live()
@@ -174,23 +206,19 @@ asio::awaitable<void> Connection::Live()
     socket_.non_blocking(true);
     // Else a small frame would wait until the other side has acknowledged the one before it.
     socket_.set_option(asio::ip::tcp::no_delay(true));
-    SetupIoObject(socket_, FindOr(settings_, "Socket"));
-    LimitHandshake();
+    SetupIoObject(socket_, settings_->socket);
+    Await(settings_->patience, &Connection::GiveUpHandshake);
     ReceiveBuffer buffer(0);
     if (role_ == Role::Client)
         buffer = co_await ShakeHandsAsClient();
     else
         buffer = co_await ShakeHandsAsServer();
     hasOpened_ = true;
-    timer_.cancel();
-
-    const TagTree& settings = FindOr(settings_, "Packetizer");
-    websocket::Packetizer::Limits limits;
-    limits.initialBuffer = FetchOr(settings, "InitialBuffer", limits.initialBuffer);
-    limits.minimalBuffer = FetchOr(settings, "MinimalBuffer", limits.minimalBuffer);
-    limits.maximalBuffer = FetchOr(settings, "MaximalBuffer", limits.maximalBuffer);
+    Await(std::chrono::seconds(1), &Connection::MarkAsLasting);
+    websocket::Packetizer::Limits limits = settings_->packetizer;
+    // Whoever passes a document on adds its own address.
+    limits.largestSkipped = 2 * DocumentLimit();
     packetizer_.emplace(std::move(buffer), limits);
-    unsentLimit_ = std::size_t{8} * limits.maximalBuffer;
 
     Report(*owner_, &ConnectionOwner::Opened);
     co_await ReceiveFrames();
@@ -200,7 +228,7 @@ asio::awaitable<void> Connection::Live()
     Close(true);
     if (isSending_)
     {
-        timer_.expires_at(bits::time::After(Patience()));
+        timer_.expires_at(bits::time::After(settings_->patience));
         co_await timer_.async_wait(kAwaitable);
     }
     Shutdown();
@@ -208,16 +236,14 @@ asio::awaitable<void> Connection::Live()
 
 asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsClient()
 {
-    UpgradeRequest request{Fetch<const_string>(settings_, "Authority"),
-                           Fetch<const_string>(settings_, "ResourceName"),
-                           websocket::MakeHandshakeKey(),
-                           {}};
+    UpgradeRequest request{
+        settings_->authority.value(), settings_->resourceName.value(), websocket::MakeHandshakeKey(), {}};
     for (const Subprotocol& subprotocol : kSubprotocols)
         request.protocols.push_back(subprotocol.name);
     const std::string text = ComposeRequest(request);
     co_await Write("Handshake request", BuffersOf(text));
 
-    ReceiveBuffer buffer(FetchOr<std::uint32_t>(settings_, Tag("Handshake") / "ResponseBuffer", 2048));
+    ReceiveBuffer buffer(settings_->responseBuffer);
     std::optional<const_string> protocol;
     while (!protocol)
     {
@@ -226,12 +252,13 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsClient()
     }
     if (const Subprotocol* const agreed = FindSubprotocol(*protocol))
         format_ = agreed->format;
+    hasSubprotocol_ = !protocol->empty();
     co_return buffer;
 }
 
 asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
 {
-    ReceiveBuffer buffer(FetchOr<std::uint32_t>(settings_, Tag("Handshake") / "RequestBuffer", 2048));
+    ReceiveBuffer buffer(settings_->requestBuffer);
     std::optional<UpgradeRequest> request;
     std::optional<HttpStatus> refusal;
     while (!request && !refusal)
@@ -246,8 +273,8 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
         catch (const websocket::HandshakeError& error)
         {
             refusal = *boost::get_error_info<websocket::HandshakeStatusInfo>(error);
-            log::Write(logger_, log::Severity::Warning, "Handshake request invalid (Code={},Reason={}).",
-                       refusal->first, refusal->second);
+            Fail(log::Severity::Warning, "Handshake request invalid (Code={},Reason={})", refusal->first,
+                 refusal->second);
         }
     }
     if (refusal)
@@ -264,6 +291,7 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
         {
             protocol = known->name;
             format_ = known->format;
+            hasSubprotocol_ = true;
             break;
         }
     }
@@ -273,19 +301,18 @@ asio::awaitable<Connection::ReceiveBuffer> Connection::ShakeHandsAsServer()
 }
 
 /// Whether the request is for what this server is configured to be.
-bool Connection::IsWelcome(const UpgradeRequest& request) const
+bool Connection::IsWelcome(const UpgradeRequest& request)
 {
-    const auto authority = FetchOr<const_string>(settings_, "Authority", "*");
+    const const_string authority = settings_->authority.value_or("*");
     if (authority != "*" && authority != request.authority)
     {
-        log::Write(logger_, log::Severity::Warning, "Handshake authority mismatch (Authority={}).",
-                   request.authority);
+        Fail(log::Severity::Warning, "Handshake authority mismatch (Authority={})", request.authority);
         return false;
     }
-    if (FetchOr(settings_, "ResourceName", request.resourceName) != request.resourceName)
+    if (settings_->resourceName.value_or(request.resourceName) != request.resourceName)
     {
-        log::Write(logger_, log::Severity::Warning, "Handshake resource name mismatch (ResourceName={}).",
-                   request.resourceName);
+        Fail(log::Severity::Warning, "Handshake resource name mismatch (ResourceName={})",
+             request.resourceName);
         return false;
     }
     return true;
@@ -320,7 +347,7 @@ void Connection::Consume(const Frame& frame)
     case Opcode::Binary:
         if (!frame.isFinal)
             ORVAN_RAISE(websocket::FramingError, "fragmentation is not supported");
-        return owner_->Received(*this, frame.payload);
+        return Receive(frame);
     case Opcode::Close:
         hasReceivedClose_ = true;
         return;
@@ -329,6 +356,35 @@ void Connection::Consume(const Frame& frame)
     case Opcode::Pong:
         return;
     }
+}
+
+/// Other messages go on: whoever has sent them through the same connection isn't to blame for this one.
+void Connection::Receive(const Frame& frame)
+{
+    ++receivedNumber_;
+    if (frame.isTooLarge)
+        return Drop("message is too large");
+    try
+    {
+        owner_->Received(*this, frame.payload);
+    }
+    catch (...)
+    {
+        Drop(diag::SummarizeException());
+    }
+}
+
+/// Tells of the first one only, or else any client could fill the disk.
+void Connection::Drop(const std::string& reason)
+{
+    if (++droppedNumber_ > 1 || std::exchange(told_->droppedMessage, true))
+        return;
+    const bool isMisled = receivedNumber_ == 1 && !hasSubprotocol_;
+    log::Write(logger_, log::Severity::Error, "Message dropped (RemoteEndpoint={},Reason=\"{}\").{}",
+               DescribeEndpoint(remoteAddress_), reason,
+               isMisled ? " Without one of the subprotocols " + ListSubprotocols() +
+                              ", messages are binary documents."
+                        : "");
 }
 
 void Connection::Enqueue(Opcode opcode, std::string payload)
@@ -365,12 +421,8 @@ void Connection::Queue(OutboundFrame frame, Opcode opcode)
     outbound_.push_back(std::move(frame));
     if (opcode == Opcode::Pong)
         pong_ = &outbound_.back();
-    if (unsentSize_ <= unsentLimit_ || isWatched_)
-        return;
-    isWatched_ = true;
-    co_spawn(
-        socket_.get_executor(),
-        [self = shared_from_this()] { return self->EndAfterFailure(self->WatchProgress()); }, asio::detached);
+    if (IsBehind())
+        Watch();
 }
 
 void Connection::DropOutbound()
@@ -397,24 +449,41 @@ asio::awaitable<void> Connection::SendFrames(OutboundFrame frame, std::size_t se
     isSending_ = false;
     if (hasSentClose_ && hasReceivedClose_)
         Shutdown();
+    else if (hasSentClose_)
+        Await(settings_->patience, &Connection::GiveUpGoodbye);
 }
 
-/// Ends the connection if the other side takes nothing for long while too much waits for it.
+/// Whether the other side has to go on taking what it is sent.
+bool Connection::IsBehind() const
+{
+    return unsentSize_ > settings_->DocumentLimit() || (hasSentClose_ && isSending_);
+}
+
+void Connection::Watch()
+{
+    if (std::exchange(isWatched_, true))
+        return;
+    co_spawn(
+        socket_.get_executor(),
+        [self = shared_from_this()] { return self->EndAfterFailure(self->WatchProgress()); }, asio::detached);
+}
+
+/// Ends the connection if the other side is behind and takes nothing for long.
 asio::awaitable<void> Connection::WatchProgress()
 {
     // A pause counts for one however late it ends, so that time in which nobody polls doesn't count.
     constexpr int kPauses = 10;
     std::size_t formerlyUntaken = 0;
-    for (pausesWithoutProgress_ = 0; unsentSize_ > unsentLimit_; ++pausesWithoutProgress_)
+    for (pausesWithoutProgress_ = 0; IsBehind(); ++pausesWithoutProgress_)
     {
         if (pausesWithoutProgress_ == kPauses)
         {
-            log::Write(logger_, log::Severity::Warning,
-                       "Connection closed, as the other side doesn't read (Name={},RemoteEndpoint={}).",
-                       name_, DescribeEndpoint(remoteAddress_));
+            Fail(log::Severity::Warning,
+                 "Connection closed, as the other side doesn't read (Name={},RemoteEndpoint={})", Name(),
+                 DescribeEndpoint(remoteAddress_));
             throw ConnectionEnded();
         }
-        progressTimer_.expires_at(bits::time::After(Patience() / kPauses));
+        progressTimer_.expires_at(bits::time::After(settings_->patience / kPauses));
         co_await progressTimer_.async_wait(kAwaitable);
         if (!owner_)
             co_return;
@@ -452,7 +521,7 @@ asio::awaitable<void> Connection::Write(const char* operation, Buffers buffers)
 }
 
 /// Returns when the operation has succeeded or can be repeated, and else ends the connection.
-void Connection::Judge(const char* operation, const boost::system::error_code& error) const
+void Connection::Judge(const char* operation, const boost::system::error_code& error)
 {
     if (!owner_)
         throw ConnectionEnded();
@@ -465,30 +534,43 @@ void Connection::Judge(const char* operation, const boost::system::error_code& e
         return;
     }
     if (errorClass != ErrorClass::Aborted)
-        log::Write(logger_,
-                   errorClass == ErrorClass::Disconnected ? log::Severity::Warning : log::Severity::Error,
-                   "{} failed ({}).", operation, DescribeErrorCode(error));
+        Fail(errorClass == ErrorClass::Disconnected ? log::Severity::Warning : log::Severity::Error,
+             "{} failed ({})", operation, DescribeErrorCode(error));
     throw ConnectionEnded();
 }
 
-/// How long the other side may keep us waiting: with a handshake, a goodbye, or for taking what we send.
-std::chrono::nanoseconds Connection::Patience() const
+/// Does something later, unless the connection has ended or something else is awaited by then.
+void Connection::Await(std::chrono::nanoseconds delay, void (Connection::*action)())
 {
-    const TagTree* const timeout = Find(settings_, Tag("Handshake") / "Timeout");
-    return timeout ? FetchDuration<std::chrono::nanoseconds>(*timeout) : std::chrono::seconds(5);
+    timer_.expires_at(bits::time::After(delay));
+    timer_.async_wait(
+        [self = shared_from_this(), action](const boost::system::error_code& error)
+        {
+            if (!error && self->owner_)
+                ((*self).*action)();
+        });
 }
 
-void Connection::LimitHandshake()
+void Connection::GiveUpHandshake()
 {
-    timer_.expires_at(bits::time::After(Patience()));
-    timer_.async_wait(
-        [self = shared_from_this()](const boost::system::error_code& error)
-        {
-            if (error || !self->owner_ || self->hasOpened_)
-                return;
-            log::Write(self->logger_, log::Severity::Warning, "Handshake timeout.");
-            self->Shutdown();
-        });
+    if (hasOpened_)
+        return;
+    Fail(log::Severity::Warning, "Handshake timeout");
+    Shutdown();
+}
+
+void Connection::GiveUpGoodbye()
+{
+    Fail(log::Severity::Warning,
+         "Connection closed, as the other side doesn't answer the goodbye (Name={},RemoteEndpoint={})",
+         Name(), DescribeEndpoint(remoteAddress_));
+    Shutdown();
+}
+
+void Connection::MarkAsLasting()
+{
+    hasLasted_ = true;
+    *told_ = {};
 }
 
 } // namespace orvan::rt::comm::tcp

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "runtime/bits/network/websocket/framing.hpp"
 #include "runtime/bits/network/websocket/handshake.hpp"
 #include "runtime/model/communication/tcp/address.hpp"
+#include "runtime/model/communication/tcp/connection_settings.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "runtime/model/diagnostics/logger.hpp"
@@ -39,6 +39,7 @@ public:
     virtual void Added(const std::shared_ptr<Connection>& connection) = 0;
     /// Documents can be sent from now on.
     virtual void Opened(Connection& connection) = 0;
+    /// What this throws is the document's fault, and the connection goes on without it.
     virtual void Received(Connection& connection, std::string_view document) = 0;
     /// The last report.
     virtual void Ended(Connection& connection) = 0;
@@ -54,6 +55,15 @@ enum class Role
     Server,
 };
 
+/// What the log knows of a peer. All of it is news again after a connection that has lasted, so that an
+/// outage is one warning, however often the peer is dialled.
+struct Told
+{
+    bool connection = false;
+    bool failure = false;
+    bool droppedMessage = false;
+};
+
 /// A TCP connection from the handshake on: it carries documents as frames until either side ends it.
 ///
 /// Whatever fails is logged and ends the connection; nothing of it is thrown.
@@ -62,14 +72,14 @@ class Connection : public std::enable_shared_from_this<Connection>
 public:
     using Socket = boost::asio::ip::tcp::socket;
 
-    /// The settings must last until the connection has ended.
-    Connection(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings, Role role,
-               Socket socket, const SocketAddress& remoteAddress);
+    Connection(const ObjectTree& objects, ConnectionOwner& owner,
+               std::shared_ptr<const ConnectionSettings> settings, Role role, Socket socket,
+               const SocketAddress& remoteAddress, std::shared_ptr<Told> told);
 
     /// Does everything from the handshake to the end.
     boost::asio::awaitable<void> Run();
 
-    const const_string& Name() const { return name_; }
+    const const_string& Name() const { return settings_->name; }
 
     /// Known also when the socket can't tell it any more.
     const SocketAddress& RemoteAddress() const { return remoteAddress_; }
@@ -81,15 +91,30 @@ public:
     /// Whether the handshake has succeeded, be it long ago.
     bool HasOpened() const { return hasOpened_; }
 
+    /// Whether documents can be sent.
+    bool IsOpen() const { return hasOpened_ && !hasSentClose_; }
+
+    /// Whether the log is to be told that there is a connection, which it knows from then on.
+    bool IsNews() { return !std::exchange(told_->connection, true); }
+
+    /// Whether it was open for long enough to be more than an attempt.
+    bool HasLasted() const { return hasLasted_; }
+
+    /// Why it has ended, in a few words. Empty if both sides have said goodbye.
+    const std::string& Failure() const { return failure_; }
+
     /// The format of the documents, as the handshake has agreed on it.
     DocFormat Format() const { return format_; }
+
+    /// The most that a received document may take in memory.
+    std::size_t DocumentLimit() const { return settings_->DocumentLimit(); }
 
     /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
     /// Close. A side that leaves too much of what it is sent unread loses the connection.
     void Transmit(std::string document);
 
     /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends
-    /// when the other side has answered.
+    /// when the other side has answered, or has had the time for it.
     void Close(bool discardsQueue);
 
     /// Ends the connection at once. Does nothing for one that has ended.
@@ -115,20 +140,31 @@ private:
     boost::asio::awaitable<void> Write(const char* operation,
                                        std::array<boost::asio::const_buffer, 2> buffers);
     void Report(ConnectionOwner& owner, void (ConnectionOwner::*event)(Connection&));
-    void Judge(const char* operation, const boost::system::error_code& error) const;
+    void Judge(const char* operation, const boost::system::error_code& error);
 
-    bool IsWelcome(const UpgradeRequest& request) const;
+    bool NoteFailure(std::string reason);
+    template <typename... Arguments>
+    void Fail(diag::log::Severity severity, const const_string& format, const Arguments&... arguments);
+
+    bool IsWelcome(const UpgradeRequest& request);
     void Consume(const Frame& frame);
+    void Receive(const Frame& frame);
+    void Drop(const std::string& reason);
     void Enqueue(Opcode opcode, std::string payload);
     void Queue(OutboundFrame frame, Opcode opcode);
     void DropOutbound();
-    void LimitHandshake();
-    std::chrono::nanoseconds Patience() const;
+    bool IsBehind() const;
+    void Watch();
+
+    void Await(std::chrono::nanoseconds delay, void (Connection::*action)());
+    void GiveUpHandshake();
+    void GiveUpGoodbye();
+    void MarkAsLasting();
 
     ConnectionOwner* owner_; ///< null once the connection has ended
-    const TagTree& settings_;
+    const std::shared_ptr<const ConnectionSettings> settings_;
+    const std::shared_ptr<Told> told_;
     const Role role_;
-    const const_string name_;
     const SocketAddress remoteAddress_;
     const std::unique_ptr<diag::log::Logger> logger_;
 
@@ -138,16 +174,20 @@ private:
     std::mt19937 maskingKeys_{std::random_device()()};
     std::optional<bits::net::websocket::Packetizer> packetizer_;
     DocFormat format_ = DocFormat::Binary;
+    bool hasSubprotocol_ = false;
+    std::uint64_t receivedNumber_ = 0; ///< of messages, with the dropped ones
+    std::uint64_t droppedNumber_ = 0;
+    std::string failure_;
 
     std::deque<OutboundFrame> outbound_; ///< behind the one that is being sent
     OutboundFrame* pong_ = nullptr;      ///< the one among them, if there is one
     std::size_t unsentSize_ = 0;         ///< of all frames that wait or are being sent
-    std::size_t unsentLimit_ = 0;        ///< What is above it must be on its way.
     boost::asio::steady_timer progressTimer_;
     int pausesWithoutProgress_ = 0;
     bool isWatched_ = false;
     bool isSending_ = false;
     bool hasOpened_ = false;
+    bool hasLasted_ = false;
     bool hasSentClose_ = false;
     bool hasReceivedClose_ = false;
 };

@@ -47,10 +47,11 @@ std::pair<std::string, bool> ReadEither(const TagTree& settings, const char* nam
 Dialer::Dialer(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings)
     : objects_(objects),
       owner_(owner),
-      connectionSettings_(FindOr(settings, "Connection")),
       logger_(
           Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Runtime.Communication.Tcp.Gateway")),
-      reconnector_(FindOr(settings, "Reconnector")),
+      connectionSettings_(std::make_shared<ConnectionSettings>(
+          ReadConnectionSettings(FindOr(settings, "Connection"), logger_))),
+      reconnector_(FindOr(settings, "Reconnector"), logger_),
       socket_(Fetch<exec::Proactor>(objects).GetContext()),
       pause_(socket_.get_executor())
 {
@@ -62,10 +63,24 @@ Dialer::Dialer(const ObjectTree& objects, ConnectionOwner& owner, const TagTree&
     std::tie(query_.service, isNumeric) = ReadEither(place, "Service", "Port");
     if (isNumeric)
         query_.flags |= Resolver::numeric_service;
+
+    for (const auto& [name, value] : {std::pair("Authority", &connectionSettings_->authority),
+                                      std::pair("ResourceName", &connectionSettings_->resourceName)})
+    {
+        if (*value)
+            continue;
+        log::Write(logger_, log::Severity::Error,
+                   "Peer is not dialled, as a setting is missing (Query={}:{},Name=Connection.{}).",
+                   query_.host, query_.service, name);
+        hasGivenUp_ = true;
+        activity_ = Activity::None;
+    }
 }
 
 void Dialer::Start()
 {
+    if (hasGivenUp_)
+        return;
     co_spawn(
         socket_.get_executor(), [self = shared_from_this()] { return self->Dial(); }, asio::detached);
 }
@@ -88,27 +103,30 @@ asio::awaitable<void> Dialer::Dial()
         const auto [error] = co_await socket_.async_connect(endpoint, kAwaitable);
         if (isStopped_)
             co_return;
-        std::optional<std::chrono::nanoseconds> delay = reconnector_.Next(IsLasting(error));
-        if (!error)
+        const std::optional<std::chrono::nanoseconds> delay = reconnector_.Next(IsLasting(error));
+        if (error)
         {
-            const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
-                                                                 Role::Client, std::move(socket_), endpoint);
-            const auto begin = std::chrono::steady_clock::now();
-            activity_ = Activity::None;
-            co_await connection->Run();
-            activity_ = Activity::Connecting;
-            isOut_ &= !connection->HasOpened();
-            // Else a peer that drops every connection would be dialled without a rest.
-            constexpr std::chrono::seconds kLasting(1);
-            if (connection->HasOpened() && std::chrono::steady_clock::now() - begin >= kLasting)
-            {
-                reconnector_.Reset(endpoints.size());
-                delay = Reconnector::kShortestDelay;
-            }
+            if (!co_await MayTryAgain("Connection is not established", DescribeErrorCode(error), delay))
+                co_return;
+            continue;
         }
-        if (!co_await MayTryAgain(error ? "Connection is not established" : "Connection has not lasted",
-                                  error, delay))
-            co_return;
+        const auto connection = std::make_shared<Connection>(
+            objects_, owner_, connectionSettings_, Role::Client, std::move(socket_), endpoint, told_);
+        activity_ = Activity::None;
+        co_await connection->Run();
+        activity_ = Activity::Connecting;
+        // Else a peer that drops every connection would be dialled without a rest.
+        if (!connection->HasLasted())
+        {
+            const std::string reason =
+                "Reason=" +
+                (connection->Failure().empty() ? "the other side has closed it" : connection->Failure());
+            if (!co_await MayTryAgain("Connection has not lasted", reason, delay))
+                co_return;
+            continue;
+        }
+        reconnector_.Reset(endpoints.size());
+        co_await Pause(Reconnector::kShortestDelay);
     }
 }
 
@@ -128,13 +146,13 @@ asio::awaitable<std::vector<SocketAddress>> Dialer::Resolve()
             activity_ = Activity::Connecting;
             co_return endpoints;
         }
-        if (!co_await MayTryAgain("Query is not resolved", error, delay))
+        if (!co_await MayTryAgain("Query is not resolved", DescribeErrorCode(error), delay))
             co_return std::vector<SocketAddress>();
     }
 }
 
 /// Waits before the next attempt, or tells that there is to be none.
-asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::error_code error,
+asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, std::string reason,
                                           std::optional<std::chrono::nanoseconds> delay)
 {
     if (isStopped_)
@@ -142,23 +160,27 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, boost::system::er
     if (!delay)
     {
         activity_ = Activity::None;
+        hasGivenUp_ = true;
         log::Write(logger_, log::Severity::Error, "{}, and the peer is given up (Query={}:{},{}).", failure,
-                   query_.host, query_.service, DescribeErrorCode(error));
+                   query_.host, query_.service, reason);
         co_return false;
     }
-    if (error)
-    {
-        // Another address of the peer that is tried at once may do.
-        const bool isNews = !isOut_ && delay->count() > 0;
-        isOut_ |= isNews;
-        log::Write(logger_, isNews ? log::Severity::Warning : log::Severity::Debug, "{} (Query={}:{},{}).",
-                   failure, query_.host, query_.service, DescribeErrorCode(error));
-    }
+    // Another address of the peer that is tried at once may do.
+    const bool isNews = delay->count() > 0 && !std::exchange(told_->failure, true);
+    log::Write(logger_, isNews ? log::Severity::Warning : log::Severity::Debug, "{} (Query={}:{},{}).",
+               failure, query_.host, query_.service, reason);
+    co_await Pause(*delay);
+    co_return !isStopped_;
+}
+
+asio::awaitable<void> Dialer::Pause(std::chrono::nanoseconds delay)
+{
+    if (isStopped_)
+        co_return;
     boost::system::error_code ignored;
     socket_.close(ignored);
-    pause_.expires_after(*delay);
+    pause_.expires_after(delay);
     co_await pause_.async_wait(kAwaitable);
-    co_return !isStopped_;
 }
 
 } // namespace orvan::rt::comm::tcp

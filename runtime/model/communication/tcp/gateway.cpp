@@ -2,6 +2,7 @@
 
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/communication/envelope.hpp"
+#include "runtime/model/communication/refusals.hpp"
 #include "runtime/model/communication/tcp/address.hpp"
 #include "runtime/model/communication/tcp/dialer.hpp"
 #include "runtime/model/communication/tcp/listener.hpp"
@@ -24,18 +25,21 @@ public:
     TcpGatewayImpl(const ObjectTree& objects, const TagTree& configuration, Router& router,
                    const const_string& name)
         : objects_(objects),
-          configuration_(configuration),
           router_(router),
           name_(const_string::Copy(name)),
-          logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this,
-                                                                         "Runtime.Communication.Tcp.Gateway"))
+          logger_(Fetch<log::LoggingController>(objects).CreateLimitedLoggerFor(
+              this, "Runtime.Communication.Tcp.Gateway", log::Severity::Info))
     {
         ConnectionOwner& owner = *this;
-        for (const auto& [tag, peer] : FindOr(configuration_, "Peers"))
+        for (const auto& [tag, peer] : FindOr(configuration, "Peers"))
             dialers_.push_back(std::make_shared<Dialer>(objects, owner, peer));
-        if (const TagTree* const settings = Find(configuration_, "Acceptor"))
+        if (const TagTree* const settings = Find(configuration, "Acceptor"))
             listener_ =
-                std::make_shared<Listener>(objects, owner, *settings, FindOr(configuration_, "Connection"));
+                std::make_shared<Listener>(objects, owner, *settings, FindOr(configuration, "Connection"));
+        if (dialers_.empty() && !listener_)
+            log::Write(
+                logger_, log::Severity::Warning,
+                "Gateway neither listens nor dials, as there is no \"Acceptor\" and nobody in \"Peers\".");
         router.Connect(routerConnections_, name_, *this);
 
         // From here on nothing fails, so that no work under way is left without its gateway.
@@ -86,6 +90,20 @@ public:
             const bool isLast = &receiver == &receivers.back();
             Route(isLast ? std::move(message) : TagTree(message), EndpointToAddress(receiver));
         }
+    }
+
+    bool IsConnected(const const_string& name) const override
+    {
+        const auto isConnected = [&](const auto& entry)
+        { return entry.second.connection->Name() == name && entry.second.connection->IsOpen(); };
+        return std::ranges::any_of(links_, isConnected);
+    }
+
+    bool MayConnect(const const_string& name) const override
+    {
+        const auto mayConnect = [&](const auto& dialer)
+        { return dialer->Name() == name && !dialer->HasGivenUp(); };
+        return (listener_ && listener_->Name() == name) || std::ranges::any_of(dialers_, mayConnect);
     }
 
     void Receive(TagTree message) override
@@ -147,7 +165,8 @@ private:
 
     void Added(const std::shared_ptr<Connection>& connection) override
     {
-        log::Write(logger_, log::Severity::Info, "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
+        log::Write(logger_, connection->IsNews() ? log::Severity::Info : log::Severity::Debug,
+                   "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
                    connection->GetRole() == Role::Client ? "established" : "accepted",
                    DescribeEndpoint(connection->LocalAddress()),
                    DescribeEndpoint(connection->RemoteAddress()));
@@ -162,7 +181,8 @@ private:
 
     void Received(Connection& connection, std::string_view document) override
     {
-        TagTree message = Fetch<DocSerializer>(objects_).Load(document, connection.Format());
+        TagTree message =
+            Fetch<DocSerializer>(objects_).Load(document, connection.Format(), connection.DocumentLimit());
         TagTree routing = EndpointToAddress(connection.RemoteAddress());
         if (CountHop(message, routing))
             Forward(std::move(message), std::move(routing));
@@ -253,11 +273,42 @@ private:
             return connection.Close(DiscardsQueue(message));
         if (const TagTree* const hops = Find(routing, kHops))
             Merge(message, Tag("LocalEndpoint") / kHops, *hops, Combiner::ReplaceRoot);
-        std::string bytes = std::move(Fetch<DocSerializer>(objects_).Save(message, connection.Format()));
+        std::string bytes;
+        try
+        {
+            bytes = std::move(Fetch<DocSerializer>(objects_).Save(message, connection.Format()));
+        }
+        catch (const diag::SerializationError&)
+        {
+            SendException(connection, message);
+            throw;
+        }
         // Large contents aren't held longer than they have to be.
         if (TagTree* const content = Find(message, "Content"))
             *content = {};
         connection.Transmit(std::move(bytes));
+    }
+
+    /// Lets the receiver of a message that can't be written know the exception being handled, as it may wait
+    /// for the message.
+    void SendException(Connection& connection, const TagTree& message)
+    {
+        TagTree envelope;
+        for (const auto& [tag, part] : message)
+        {
+            if (tag != "Content" && tag != "Exception")
+                envelope.Append(tag, part);
+        }
+        envelope = SetException(std::move(envelope));
+        try
+        {
+            connection.Transmit(
+                std::move(Fetch<DocSerializer>(objects_).Save(envelope, connection.Format())));
+        }
+        catch (const diag::SerializationError&)
+        {
+            // It is the envelope that can't be written. The sender is told.
+        }
     }
 
     /// Tells the sender of a message about the exception being handled. An error that can't be delivered is
@@ -267,12 +318,13 @@ private:
         log::Write(logger_, log::Severity::Warning, "Delivery failed (TcpAddress={},TcpPort={}).",
                    FetchOr<std::string>(routing, "TcpAddress", "[unknown]"),
                    FetchOr<std::string>(routing, "TcpPort", "unknown"));
-        if (!HasException(message))
-            router_.Reply(SetException(Bond::CreateResponse(message)));
+        if (HasException(message))
+            return;
+        router_.Reply(SetException(Bond::CreateResponse(message)));
+        refusals_.Tell(logger_, message);
     }
 
     const ObjectTree& objects_;
-    const TagTree configuration_;
     Router& router_;
     const const_string name_;
     const std::unique_ptr<log::Logger> logger_;
@@ -282,6 +334,7 @@ private:
     std::vector<std::shared_ptr<Dialer>> dialers_;
     std::shared_ptr<Listener> listener_;
     Links links_;
+    Refusals refusals_;
     ConnectionManager routerConnections_;
 };
 

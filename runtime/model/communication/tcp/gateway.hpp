@@ -24,6 +24,12 @@ public:
     /// Sends a message over every connection of the name, if there is any.
     virtual void Post(TagTree message, const const_string& name) = 0;
 
+    /// Whether a connection of the name is ready for messages.
+    virtual bool IsConnected(const const_string& name) const = 0;
+
+    /// Whether connections of the name are dialled or accepted. A peer that is given up isn't dialled.
+    virtual bool MayConnect(const const_string& name) const = 0;
+
     /// A connection is ready for messages.
     virtual PeerSignal& PeerConnected() = 0;
 

@@ -4,8 +4,8 @@
 #include "runtime/model/communication/tcp/address.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/next_poll.hpp"
-#include "runtime/model/communication/tcp/socket_options.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/proactor.hpp"
 
 #include <boost/asio/as_tuple.hpp>
@@ -22,21 +22,12 @@ namespace orvan::rt::comm::tcp
 
 namespace asio = boost::asio;
 namespace log = diag::log;
+using namespace std::chrono_literals;
 
 namespace
 {
 
 constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
-
-std::chrono::nanoseconds ReadReacceptDelay(const TagTree& settings)
-{
-    const TagTree* const delay = Find(settings, "ReacceptDelay");
-    if (!delay)
-        return std::chrono::milliseconds(100);
-    // Without any wait, accepting that fails at once would keep the process busy.
-    return std::max<std::chrono::nanoseconds>(FetchDuration<std::chrono::nanoseconds>(*delay),
-                                              std::chrono::milliseconds(1));
-}
 
 } // namespace
 
@@ -45,34 +36,38 @@ Listener::Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagT
     : objects_(objects),
       proactor_(Fetch<exec::Proactor>(objects)),
       owner_(owner),
-      connectionSettings_(connectionSettings),
       logger_(
           Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Runtime.Communication.Tcp.Gateway")),
-      reacceptDelay_(ReadReacceptDelay(settings)),
-      connectionsLimit_(FetchOr<std::uint32_t>(settings, "ConnectionsLimit", 100)),
+      connectionSettings_(
+          std::make_shared<ConnectionSettings>(ReadConnectionSettings(connectionSettings, logger_))),
+      // Without any wait, accepting that fails at once would keep the process busy.
+      reacceptDelay_(std::max<std::chrono::nanoseconds>(
+          log::FetchDurationOr(logger_, settings, "ReacceptDelay", 100ms), 1ms)),
+      connectionsLimit_(log::FetchOr(logger_, settings, "ConnectionsLimit", std::uint32_t{100})),
       acceptor_(proactor_.GetContext()),
       pause_(acceptor_.get_executor())
 {
     const auto host = FetchOr<std::string>(settings, "Address", "0.0.0.0");
-    const auto port = FetchOr<std::uint16_t>(settings, "Port", 12530);
+    const auto port = log::FetchOr<std::uint16_t>(logger_, settings, "Port", 12530);
     // The library says what went wrong, but not with what.
     diag::Annotate(
         [&] {
-            Listen({asio::ip::make_address(host), port}, FindOr(settings, "Socket"));
+            Listen({asio::ip::make_address(host), port},
+                   ReadSocketOptions(FindOr(settings, "Socket"), logger_));
         },
         diag::MakeNameInfo(bits::str::CoerceFmt("Acceptor (Address={},Port={})", host, port)));
     log::Write(logger_, log::Severity::Info, "Listening for connections (Endpoint={}).",
                DescribeEndpoint(acceptor_.local_endpoint()));
 }
 
-void Listener::Listen(const SocketAddress& address, const TagTree& socketSettings)
+void Listener::Listen(const SocketAddress& address, const SocketOptions& options)
 {
     acceptor_.open(address.protocol());
     // Else nothing could listen here for a minute after the process has ended.
     acceptor_.set_option(asio::socket_base::reuse_address(true));
     if (address.address().is_v6())
         acceptor_.set_option(asio::ip::v6_only(true));
-    SetupIoObject(acceptor_, socketSettings);
+    SetupIoObject(acceptor_, options);
     acceptor_.bind(address);
     acceptor_.listen();
 }
@@ -110,15 +105,16 @@ asio::awaitable<void> Listener::Accept()
         auto [error, socket] = co_await acceptor_.async_accept(remoteAddress, kAwaitable);
         if (isStopped_)
             co_return;
+        const bool wasFailing = std::exchange(isFailing_, error.failed());
         if (!error)
         {
             co_spawn(acceptor_.get_executor(), Serve(std::move(socket), remoteAddress), asio::detached);
-            if (++turnNumber % kTurnsPerPoll == 0)
+            if (++turnNumber % kTurnsPerPoll == 0 && !isStopped_)
                 co_await WaitForNextPoll(proactor_);
             continue;
         }
-        log::Write(logger_, log::Severity::Warning, "Connection is not accepted ({}).",
-                   DescribeErrorCode(error));
+        log::Write(logger_, wasFailing ? log::Severity::Debug : log::Severity::Warning,
+                   "Connection is not accepted ({}).", DescribeErrorCode(error));
         pause_.expires_at(bits::time::After(reacceptDelay_));
         co_await pause_.async_wait(kAwaitable);
     }
@@ -130,8 +126,9 @@ asio::awaitable<void> Listener::Serve(Connection::Socket socket, SocketAddress r
     ++connectionNumber_;
     try
     {
-        const auto connection = std::make_shared<Connection>(objects_, owner_, connectionSettings_,
-                                                             Role::Server, std::move(socket), remoteAddress);
+        const auto connection =
+            std::make_shared<Connection>(objects_, owner_, connectionSettings_, Role::Server,
+                                         std::move(socket), remoteAddress, std::make_shared<Told>());
         co_await connection->Run();
     }
     catch (...)

@@ -9,7 +9,7 @@ namespace orvan::rt::comm::tcp
 class Listener : public std::enable_shared_from_this<Listener>
 {
 public:
-    /// Listens at once. Raises boost::system::system_error if it can't. The settings must last until Stop.
+    /// Listens at once. Raises boost::system::system_error if it can't.
     Listener(const ObjectTree& objects, ConnectionOwner& owner, const TagTree& settings,
              const TagTree& connectionSettings);
 
@@ -22,16 +22,19 @@ public:
     /// Whether another connection could come.
     bool IsAccepting() const { return !isStopped_ && connectionNumber_ < connectionsLimit_; }
 
+    /// The name of the connections.
+    const const_string& Name() const { return connectionSettings_->name; }
+
 private:
-    void Listen(const SocketAddress& address, const TagTree& socketSettings);
+    void Listen(const SocketAddress& address, const SocketOptions& options);
     boost::asio::awaitable<void> Accept();
     boost::asio::awaitable<void> Serve(Connection::Socket socket, SocketAddress remoteAddress);
 
     const ObjectTree& objects_;
     exec::Proactor& proactor_;
     ConnectionOwner& owner_;
-    const TagTree& connectionSettings_;
     const std::unique_ptr<diag::log::Logger> logger_;
+    const std::shared_ptr<const ConnectionSettings> connectionSettings_;
     const std::chrono::nanoseconds reacceptDelay_;
     const std::uint32_t connectionsLimit_;
 
@@ -39,6 +42,7 @@ private:
     boost::asio::steady_timer pause_;
     std::uint32_t connectionNumber_ = 0;
     bool isStopped_ = false;
+    bool isFailing_ = false; ///< to accept
 };
 
 } // namespace orvan::rt::comm::tcp

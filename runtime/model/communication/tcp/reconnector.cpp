@@ -1,6 +1,6 @@
 #include "runtime/model/communication/tcp/reconnector.hpp"
 
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <algorithm>
 #include <utility>
@@ -8,10 +8,12 @@
 namespace orvan::rt::comm::tcp
 {
 
-Reconnector::Reconnector(const TagTree& settings)
-    : firstDelay_(FetchDuration<std::chrono::duration<float>>(FindOr(settings, "Delay"))),
-      exponent_(FetchOr(settings, "Exponent", 1.5f)),
-      attemptsLeft_(FetchOptional<std::int32_t>(settings, "Attempts")),
+namespace log = diag::log;
+
+Reconnector::Reconnector(const TagTree& settings, const std::unique_ptr<log::Logger>& logger)
+    : firstDelay_(log::FetchDurationOr(logger, settings, "Delay", std::chrono::nanoseconds::zero())),
+      exponent_(log::FetchOr(logger, settings, "Exponent", 1.5f)),
+      attemptsLeft_(log::FetchOptional<std::int32_t>(logger, settings, "Attempts", "no limit")),
       delay_(firstDelay_)
 {
 }

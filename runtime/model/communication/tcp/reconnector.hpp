@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/bits/container/ttree/core.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <chrono>
 #include <cstdint>
@@ -21,7 +22,7 @@ public:
     /// Never less after a pass: a peer that refuses at once must not keep the process busy.
     static constexpr std::chrono::milliseconds kShortestDelay{10};
 
-    explicit Reconnector(const TagTree& settings);
+    explicit Reconnector(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger = nullptr);
 
     /// Starts over with the first of so many endpoints and the shortest wait.
     void Reset(std::size_t endpointCount);

@@ -69,7 +69,8 @@ TEST_F(SwitchTest, HandsMessagesToTheirSlots)
     service->Bind("Fail", [](const TagTree&) { ORVAN_RAISE(diag::IoError, "file opening failed"); });
     EXPECT_THAT(Ask("RemoteEndpoint=S{Slot=Run}"), ElementsAre("x=1"));
     EXPECT_THAT(Ask("RemoteEndpoint=S{Slot=Fail}"), ElementsAre("orvan::rt::diag::IoError from Fail"));
-    EXPECT_THAT(Ask("RemoteEndpoint=S{Slot=Other}"), ElementsAre(std::string(kInvalidMethod) + "Other"));
+    for (int time = 0; time < 2; ++time)
+        EXPECT_THAT(Ask("RemoteEndpoint=S{Slot=Other}"), ElementsAre(std::string(kInvalidMethod) + "Other"));
     EXPECT_THAT(Ask("RemoteEndpoint=S"), ElementsAre(std::string(kInvalidMethod) + "?"));
 
     service->Bind("Run", [&](const TagTree& request) { service->Respond(request); });
@@ -85,7 +86,10 @@ TEST_F(SwitchTest, HandsMessagesToTheirSlots)
         record = record.substr(record.find(": ") + 2);
     EXPECT_THAT(records,
                 ElementsAre("Slot bound (Slot=Run).", "Slot bound (Slot=Fail).",
-                            "Exceptional response (Slot=Fail).", "Exceptional response (Slot=Other).",
+                            "Request refused (Sender=A,Slot=Fail,Reason=\"file opening failed\").",
+                            "Exceptional response (Slot=Fail).",
+                            "Request refused (Sender=A,Slot=Other,Reason=\"invalid method: Other\").",
+                            "Exceptional response (Slot=Other).", "Exceptional response (Slot=Other).",
                             "Exceptional response (Slot=Trap).", "Slot rebound (Slot=Run).",
                             "Slot unbound (Slot=Fail)."));
 }

@@ -118,6 +118,20 @@ TEST(WebSocketFraming, TakesFramesUpToTheMaximalBuffer)
     EXPECT_THROW(Feed(packetizer, "\x82\x7f\xff\xff\xff\xff\xff\xff\xff\xff", 10), FramingError);
 }
 
+TEST(WebSocketFraming, SkipsWhatIsTooLargeForTheBufferOnly)
+{
+    const std::string small = BytesOf(OutboundFrame(Opcode::Binary, "small"));
+    const std::string large = BytesOf(OutboundFrame(Opcode::Binary, std::string(5000, 'x'), kKey));
+    for (const std::size_t step : {1, 7, 100000})
+    {
+        Packetizer packetizer(ReceiveBuffer(0), {.maximalBuffer = 1000, .largestSkipped = 5000});
+        EXPECT_EQ(Feed(packetizer, small + large + small + large, step),
+                  (std::vector<std::string>{"small", "", "small", ""}))
+            << step;
+        EXPECT_THROW(Feed(packetizer, "\x82\x7e\x13\x89", step), FramingError);
+    }
+}
+
 TEST(WebSocketFraming, TakesNoMoreBytesThanItHadRoomFor)
 {
     Packetizer packetizer = MakePacketizer();

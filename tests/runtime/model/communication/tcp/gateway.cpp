@@ -269,6 +269,72 @@ TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
     }
 }
 
+TEST_F(TcpGatewayTest, KeepsALinkWhateverStrangersSendOverIt)
+{
+    Expect({"client +Physics", "server +Guests"});
+    const std::string address = "RemoteEndpoint=Gate{" + Routing(server_.port) + ", Relay";
+    std::vector<TagTree> messages;
+    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "}")); // without a name
+    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    TagTree& wide = messages.back().FindUnique("Content")->tree;
+    for (int count = 0; count < 10'000; ++count)
+        wide.Append("a");
+    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    TagTree* deep = &messages.back().FindUnique("Content")->tree;
+    for (int count = 0; count < 50; ++count)
+        deep = &deep->Append("a").tree;
+    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    messages.back().FindUnique("Content")->tree.payload = Array<char>(9'000'000, 'x');
+    for (TagTree& message : messages)
+        client_.router->Send(std::move(message));
+    client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=1"), "Physics");
+    EXPECT_THAT(Answer(), HasSubstr("Content=1"));
+    EXPECT_THAT(events_, ElementsAre());
+}
+
+TEST_F(TcpGatewayTest, TellsBothSidesOfWhatCannotBeWritten)
+{
+    Expect({"client +Physics", "server +Guests"});
+    TagTree message = Tree("LocalEndpoint=Asker, RemoteEndpoint=Service{Slot=s}, Token=t, Content");
+    message.FindUnique("Content")->tree.Append("a b");
+    client_.gateway->Post(std::move(message), "Physics");
+    EXPECT_THAT(Answer(), AllOf(HasSubstr("RemoteEndpoint=Asker"), HasSubstr("invalid tag character")));
+    EXPECT_THAT(Receive(server_.service, 1),
+                ElementsAre(AllOf(HasSubstr("RemoteEndpoint=Service{Slot=s}, Token=t, Exception{"),
+                                  HasSubstr("invalid tag character"))));
+}
+
+TEST_F(TcpGatewayTest, TellsOfSettingsThatLeadNowhere)
+{
+    const struct
+    {
+        const char* settings;
+        std::vector<const char*> records;
+    } cases[] = {
+        {"Aceptor{Port=12540}", {"neither listens nor dials"}},
+        {"Acceptor{Address=127.0.0.1, Port=twelve, ReacceptDelay=5}",
+         {"Name=ReacceptDelay,Value=5,Default=100000000 ns", "Name=Port,Value=twelve,Default=12530"}},
+        {"Peers{{Resolver{Address=127.0.0.1, Port=1}, Connection=Next{ResourceName='/', Socket{NoDelay=yes}, "
+         "Handshake{Timeout{Second=5}}}}}",
+         {"Name=NoDelay,Value=yes,Default=the system's", "Name=Second,Value=5", "Name=Handshake.Timeout",
+          "not dialled, as a setting is missing (Query=127.0.0.1:1,Name=Connection.Authority)"}},
+    };
+
+    for (const auto& [settings, expected] : cases)
+    {
+        client_.gateway.reset();
+        log_.Take();
+        client_.gateway = CreateTcpGateway(client_.objects, Tree(settings), *client_.router, "Gate");
+        client_.Poll();
+        std::vector<std::string> records = log_.Take();
+        std::erase_if(records, [](const std::string& record) { return record.starts_with("INFO"); });
+        ASSERT_EQ(records.size(), expected.size()) << ::testing::PrintToString(records);
+        for (std::size_t index = 0; index < records.size(); ++index)
+            EXPECT_THAT(records[index], HasSubstr(expected[index]));
+        EXPECT_FALSE(client_.gateway->MayConnect("Next"));
+    }
+}
+
 TEST_F(TcpGatewayTest, BringsErrorsBackThroughAThirdProcess)
 {
     Expect({"client +Physics", "server +Guests"});

@@ -1,5 +1,6 @@
 // The gateway against clients and servers that know nothing of it.
 
+#include "runtime/bits/network/websocket/framing.hpp"
 #include "runtime/bits/network/websocket/handshake.hpp"
 #include "tests/support/gateway.hpp"
 
@@ -35,6 +36,8 @@ using testing::GatewayProcess;
 using testing::HasLogged;
 using ::testing::HasSubstr;
 using testing::RunUntil;
+
+using namespace std::string_view_literals;
 
 using WebSocket = beast::websocket::stream<Socket>;
 
@@ -202,8 +205,7 @@ TEST_F(TcpInteroperability, EndsAConnectionThatBreaksTheRules)
         {frame + close + frame, close, 1, ""},
         {frame + "\x80\x01x" + frame, "", 1, "continuation frames not supported"},
         {frame + "\x02\x01x" + frame, "", 1, "fragmentation is not supported"},
-        {frame + "\x82\x7e\x03\xe8", "", 1, "buffer size limit exceeded"},
-        {"\x82\x01*" + frame, "", 0, "ERROR"},
+        {frame + "\x82\x7f\x01" + std::string(7, '\0') + frame, "", 1, "buffer size limit exceeded"},
     };
 
     for (const auto& [frames, answer, delivered, record] : cases)
@@ -213,6 +215,53 @@ TEST_F(TcpInteroperability, EndsAConnectionThatBreaksTheRules)
         process_.Poll();
         EXPECT_EQ(receiver.Take().size(), delivered) << record;
         EXPECT_THAT(log_.Take(), Contains(HasSubstr(record)));
+    }
+}
+
+TEST_F(TcpInteroperability, DropsNoMoreThanTheMessagesThatItCannotTake)
+{
+    Listen("Packetizer{MaximalBuffer=50000}");
+    testing::Receiver receiver;
+    ConnectionManager connections;
+    process_.router->Connect(connections, "Receiver", receiver);
+
+    const auto frameOf = [](std::string document)
+    {
+        const websocket::OutboundFrame frame(websocket::Opcode::Binary, std::move(document));
+        return std::string(frame.Header()).append(frame.Payload());
+    };
+    const std::string valid = "(LocalEndpoint:Stranger,RemoteEndpoint:Receiver,";
+    const std::string good = frameOf(valid + "Content)");
+    const std::string bad[] = {
+        frameOf("*"),
+        frameOf("(LocalEndpoint:Stranger,RemoteEndpoint)"),
+        frameOf("(RemoteEndpoint:Receiver)"),
+        frameOf(valid + "Schedule(Priority:high))"),
+        frameOf(valid + std::string(10001, ',') + ")"),
+        frameOf(valid + "a" + std::string(51, '(') + std::string(51, ')') + ")"),
+        frameOf(std::string(60000, 'x')),
+    };
+    std::string frames;
+    for (const std::string& frame : bad)
+        frames += frame + good;
+
+    for (const char* const protocol : {"tarsk-tbn", "chat"})
+    {
+        const std::string handshake = websocket::ComposeRequest(
+            {"host", "/", websocket::MakeHandshakeKey(), {const_string::View(protocol)}});
+        const std::string received = Exchange(handshake + frames + std::string("\x88\x00", 2));
+        EXPECT_EQ(received.substr(received.find("\r\n\r\n") + 4), std::string("\x88\x00", 2));
+        process_.Poll();
+        EXPECT_EQ(receiver.Take().size(), std::size(bad));
+
+        std::vector<std::string> records = log_.Take();
+        std::erase_if(records, [](const std::string& record) { return record.starts_with("INFO"); });
+        // Only the first one may be the fault of a client that speaks something else.
+        EXPECT_THAT(records,
+                    ::testing::ElementsAre(
+                        AllOf(HasSubstr("Message dropped"),
+                              HasSubstr(protocol == "chat"sv ? "tarsk-tjn, messages are binary" : "\").")),
+                        HasSubstr("MessagesNum=7")));
     }
 }
 
@@ -421,6 +470,36 @@ TEST_F(TcpBacklog, EndsTheConnectionOfWhoeverDoesNot)
         [&] { return HasLogged(log_, "doesn't read (Name=Guest,RemoteEndpoint=127.0.0.1:"); }, {&process_}));
 }
 
+TEST_F(TcpBacklog, WaitsForNoGoodbyeForLong)
+{
+    // One reads nothing, the other one all but the goodbye.
+    for (const bool reads : {false, true})
+    {
+        Serve("Milliseconds=100");
+        Socket socket = Dial();
+        asio::write(socket, asio::buffer(
+                                websocket::ComposeRequest({"host", "/", websocket::MakeHandshakeKey(), {}})));
+        ASSERT_TRUE(RunUntil([&] { return process_.gateway->IsConnected("Guest"); }, {&process_}));
+        const auto address = socket.local_endpoint();
+        process_.router->Send(Tree("LocalEndpoint=Service, RemoteEndpoint=Gate{Relay, Slot=Close, "
+                                   "TcpAddress=127.0.0.1, TcpPort=" +
+                                   std::to_string(address.port()) + "}"));
+        socket.non_blocking(true);
+        bool hasEnded = false;
+        process_.gateway->PeerDisconnected().connect([&](const const_string&) { hasEnded = true; });
+        const auto isOver = [&]
+        {
+            static char bytes[1 << 20];
+            boost::system::error_code ignored;
+            if (reads)
+                socket.read_some(asio::buffer(bytes), ignored);
+            return hasEnded;
+        };
+        EXPECT_TRUE(RunUntil(isOver, {&process_}));
+        EXPECT_THAT(log_.Take(), Contains(HasSubstr(reads ? "doesn't answer the goodbye" : "doesn't read")));
+    }
+}
+
 TEST_F(TcpBacklog, HoldsOnePong)
 {
     Serve("Seconds=5");
@@ -463,11 +542,23 @@ TEST_F(TcpInteroperability, GivesUpAServerThatKeepsNoConnection)
             for (int count = 0; count < 3; ++count)
                 WebSocket(acceptor.accept()).accept();
         });
-    const auto isGivenUp = [this] {
-        return ::testing::Matches(Contains(HasSubstr("has not lasted, and the peer is given up")))(
-            log_.Take());
+    std::vector<std::string> records;
+    const auto isGivenUp = [&]
+    {
+        std::ranges::move(log_.Take(), std::back_inserter(records));
+        return !records.empty() && records.back().find("given up") != std::string::npos;
     };
     EXPECT_TRUE(RunUntil(isGivenUp, {&process_}));
+    EXPECT_THAT(records.back(), AllOf(HasSubstr("Connection has not lasted, and the peer is given up"),
+                                      HasSubstr("Reason=Frame receive failed (Code=")));
+
+    // An outage is told once, however often it is tried.
+    EXPECT_EQ(
+        std::ranges::count_if(records, [](const std::string& record) { return record.starts_with("WARN"); }),
+        1);
+    EXPECT_EQ(std::ranges::count_if(records, [](const std::string& record)
+                                    { return record.find("Connection established") != record.npos; }),
+              1);
 }
 
 TEST_F(TcpInteroperability, WarnsOnceOfAServerThatIsNotThere)
@@ -476,7 +567,8 @@ TEST_F(TcpInteroperability, WarnsOnceOfAServerThatIsNotThere)
     const std::string port = std::to_string(acceptor.local_endpoint().port());
     acceptor.close();
     process_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + port +
-                        "}, Reconnector{Attempts=5, Delay{Milliseconds=10}}}}"));
+                        "}, Reconnector{Attempts=5, Delay{Milliseconds=10}}, "
+                        "Connection{Authority=host, ResourceName='/'}}}"));
     std::vector<std::string> failures;
     const auto isGivenUp = [&]
     {

@@ -35,8 +35,9 @@ TEST(TcpLookUp, ASilentNameServerHoldsUpNobodyElse)
     testing::LogCapture log;
     {
         testing::GatewayProcess process(log);
-        process.Start(Tree("Peers{{Resolver{Hostname=silent.test, Port=1}}, "
-                           "{Resolver{Hostname=localhost, Port=1}}}"));
+        process.Start(
+            Tree("Peers{{Resolver{Hostname=silent.test, Port=1}, Connection{Authority=a, ResourceName=b}}, "
+                 "{Resolver{Hostname=localhost, Port=1}, Connection{Authority=a, ResourceName=b}}}"));
         EXPECT_TRUE(testing::RunUntil(
             [&] { return testing::HasLogged(log, "Query resolved (Query=localhost:1)"); }, {&process}));
         process.gateway.reset();
@@ -50,7 +51,8 @@ TEST(TcpLookUp, IsTriedAgainWhenThereIsNoThreadForIt)
 {
     testing::LogCapture log;
     testing::GatewayProcess process(log);
-    process.Start(Tree("Peers{{Resolver{Hostname=localhost, Port=1}}}"));
+    process.Start(
+        Tree("Peers{{Resolver{Hostname=localhost, Port=1}, Connection{Authority=a, ResourceName=b}}}"));
     {
         pthread_attr_t usual;
         ::pthread_getattr_default_np(&usual);

@@ -32,9 +32,10 @@ TEST(TcpSocketOptions, AreAppliedWhereTheyAreValid)
 {
     asio::io_context context;
     asio::ip::tcp::socket socket(context, asio::ip::tcp::v4());
-    SetupIoObject(socket,
-                  Tree("ReuseAddress=true, ReceiveBuffer=10000, SendBuffer=-1, ReceiveLowWatermark=5, "
-                       "SendLowWatermark=1, NoDelay=True, Linger=7, KeepAlive=true, LoopbackFastPath=true"));
+    const auto setup = [&](std::string_view settings)
+    { SetupIoObject(socket, ReadSocketOptions(Tree(settings))); };
+    setup("ReuseAddress=true, ReceiveBuffer=10000, SendBuffer=-1, ReceiveLowWatermark=5, "
+          "SendLowWatermark=1, NoDelay=True, Linger=7, KeepAlive=true, LoopbackFastPath=true");
     const auto get = [&](auto option)
     {
         socket.get_option(option);
@@ -47,10 +48,10 @@ TEST(TcpSocketOptions, AreAppliedWhereTheyAreValid)
     EXPECT_EQ(get(asio::socket_base::linger()).timeout(), 7);
     EXPECT_TRUE(get(asio::socket_base::keep_alive()).value());
 
-    SetupIoObject(socket, Tree("Linger=0"));
+    setup("Linger=0");
     EXPECT_FALSE(get(asio::socket_base::linger()).enabled());
     socket.close();
-    EXPECT_THROW(SetupIoObject(socket, Tree("NoDelay=true")), boost::system::system_error);
+    EXPECT_THROW(setup("NoDelay=true"), boost::system::system_error);
 }
 
 } // namespace orvan::rt::comm::tcp

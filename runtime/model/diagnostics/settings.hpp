@@ -1,0 +1,45 @@
+#pragma once
+
+#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
+
+// How a component reads its own settings: as documents are read, but a value that can't be read is a warning,
+// which names what holds in its place. Messages are read without a word. Read each setting once.
+
+namespace orvan::rt::diag::log
+{
+
+namespace detail
+{
+
+void WarnOfSetting(const std::unique_ptr<Logger>& logger, const bits::ttree::Path& path,
+                   std::string_view value, std::string_view fallback);
+
+} // namespace detail
+
+template <typename T>
+std::optional<T> FetchOptional(const std::unique_ptr<Logger>& logger, const TagTree& settings,
+                               const bits::ttree::Path& path, std::string_view fallback = "none")
+{
+    const std::optional<T> value = bits::ttree::FetchOptional<T>(settings, path);
+    if (!value)
+    {
+        if (const TagTree* const setting = Find(settings, path))
+            detail::WarnOfSetting(logger, path, Text(*setting), fallback);
+    }
+    return value;
+}
+
+template <typename T>
+T FetchOr(const std::unique_ptr<Logger>& logger, const TagTree& settings, const bits::ttree::Path& path,
+          T fallback)
+{
+    return FetchOptional<T>(logger, settings, path, bits::str::Coerce<std::string>(fallback))
+        .value_or(fallback);
+}
+
+/// A duration holds if any of its units can be read.
+std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, const TagTree& settings,
+                                         const bits::ttree::Path& path, std::chrono::nanoseconds fallback);
+
+} // namespace orvan::rt::diag::log
