@@ -87,8 +87,11 @@ private:
         // Nobody waits any more for what was asked before a goodbye.
         if (CommandOf(request) == "SetScene" && !Find(request, "Content"))
             return Forget(name);
-        if (waitingNum_ >= kMostWaiting)
-            ORVAN_RAISE(comm::QueueingError, "queue size limit reached", rt::diag::SizeInfo(waitingNum_));
+        // Whoever has less than its share isn't locked out by the others.
+        const auto found = modules_.find(name);
+        const std::size_t own = found == modules_.end() ? 0 : found->second.requests.size();
+        if (waitingNum_ >= kMostWaiting && own >= kMostWaiting / (modules_.size() + 1))
+            ORVAN_RAISE(comm::QueueingError, "queue size limit reached", rt::diag::SizeInfo(own));
         modules_[name].requests.push_back(std::move(request));
         ++waitingNum_;
     }
@@ -114,7 +117,7 @@ private:
         }
         catch (...)
         {
-            router_.Reply(comm::SetException(endpoint_->CreateResponse(request)));
+            endpoint_->Refuse(request);
             return true;
         }
     }
