@@ -24,7 +24,7 @@ public:
     RemoteSceneImpl(const ObjectTree& objects, Engine& engine, const TagTree& profile, TagTree graph)
         : objects_(objects),
           engine_(engine),
-          session_(objects, profile),
+          session_(objects, profile, [this] { HandleLoss(); }),
           logger_(Fetch<log::LoggingController>(objects).CreateLoggerFor(this, "Physics.RemoteScene"))
     {
         comm::Switch& endpoint = session_.Endpoint();
@@ -45,7 +45,8 @@ public:
     {
         try
         {
-            if (TryFetch<comm::Router>(objects_) && TryFetch<comm::tcp::TcpGateway>(objects_))
+            if (session_.IsKnown() && TryFetch<comm::Router>(objects_) &&
+                TryFetch<comm::tcp::TcpGateway>(objects_))
                 session_.Send("SetScene");
         }
         catch (...)
@@ -58,6 +59,8 @@ public:
 
     void Advance(unsigned steps, const TagTree* parameters) override
     {
+        if (session_.HasEnded())
+            RaiseLoss();
         TagTree content;
         MergeAssign(content, "Steps", steps);
         if (parameters)
@@ -180,6 +183,31 @@ private:
             steps_ += TakeStepsUnderWay();
             Advanced();
         }
+    }
+
+    /// Nothing is left of a scene whose connection has ended, not even the wait for it.
+    void HandleLoss()
+    {
+        const bool isAwaited = !graph_;
+        graph_.reset();
+        const std::weak_ptr<void> alive = alive_;
+        try
+        {
+            RaiseLoss();
+        }
+        catch (const EngineError&)
+        {
+            engine_.Error(rt::diag::MakeExceptionRecord());
+        }
+        if (alive.expired() || !isAwaited)
+            return;
+        graph_.emplace();
+        FireSceneReady();
+    }
+
+    [[noreturn]] static void RaiseLoss()
+    {
+        ORVAN_RAISE(EngineError, "connection to the simulator has ended");
     }
 
     void FireSceneReady()

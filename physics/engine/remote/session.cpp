@@ -1,19 +1,18 @@
 #include "physics/engine/remote/session.hpp"
 
-#include "runtime/model/communication/tcp/gateway.hpp"
+#include "physics/engine/engine.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::physics
 {
 
-using rt::comm::tcp::TcpGateway;
-
-RemoteSession::RemoteSession(const ObjectTree& objects, const TagTree& profile)
+RemoteSession::RemoteSession(const ObjectTree& objects, const TagTree& profile, std::function<void()> lost)
     : objects_(objects),
       endpoint_(rt::comm::CreateSwitch(objects, Fetch<rt::comm::Router>(objects),
                                        const_string::Copy(MakeUniqueName("Physics.Remote.Session.{}")))),
       remoteEndpoint_(FetchOr<const_string>(profile, "Endpoint", "Physics.Remote.Peer")),
-      connection_(FetchOptional<const_string>(profile, "Connection"))
+      connection_(FetchOptional<const_string>(profile, "Connection")),
+      lost_(std::move(lost))
 {
 }
 
@@ -25,9 +24,48 @@ void RemoteSession::Send(const const_string& slot, std::optional<TagTree> conten
     if (content)
         message.Append("Content", std::move(*content));
     if (connection_)
-        Fetch<TcpGateway>(objects_).Post(std::move(message), *connection_);
-    else
-        endpoint_->Transmit(std::move(message));
+        return Post(std::move(message));
+    endpoint_->Transmit(std::move(message));
+    isKnown_ = true;
+}
+
+void RemoteSession::Post(TagTree message)
+{
+    if (hasEnded_)
+        return;
+    auto& gateway = Fetch<TcpGateway>(objects_);
+    Watch(gateway);
+    if (!isKnown_ && !gateway.IsConnected(*connection_))
+    {
+        if (!gateway.MayConnect(*connection_))
+            ORVAN_RAISE(EngineError, "simulator's connection is neither dialled nor accepted",
+                        rt::diag::NameInfo(*connection_));
+        waiting_.push_back(std::move(message));
+        return;
+    }
+    isKnown_ = true;
+    gateway.Post(std::move(message), *connection_);
+}
+
+void RemoteSession::Watch(TcpGateway& gateway)
+{
+    if (connected_.connected())
+        return;
+    connected_ = gateway.PeerConnected().connect(
+        [this](const const_string& name)
+        {
+            if (name != *connection_)
+                return;
+            for (TagTree& message : std::exchange(waiting_, {}))
+                Post(std::move(message));
+        });
+    disconnected_ = gateway.PeerDisconnected().connect(
+        [this, &gateway](const const_string& name)
+        {
+            if (isKnown_ && name == *connection_ && !gateway.IsConnected(name) &&
+                !std::exchange(hasEnded_, true))
+                lost_();
+        });
 }
 
 void RemoteSession::SetupIpc(const TagTree& ipc)

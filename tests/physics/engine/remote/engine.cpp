@@ -218,40 +218,80 @@ TEST_F(RemoteSceneTest, MayBeDestroyedByTheHandlersOfItsSignals)
     }
 }
 
-TEST(RemoteScene, GoesThroughItsConnectionAndSaysGoodbye)
+/// A module whose scenes are simulated in another process.
+class ConnectedScene : public ::testing::Test
 {
-    testing::LogCapture log(rt::diag::log::Severity::Info);
-    testing::GatewayProcess module(log);
-    testing::GatewayProcess physics(log);
-    TagTree configuration;
-    Register(module.objects, &configuration);
-    Register(module.objects, module.router.get());
-    testing::Receiver peer;
-    physics.router->Connect("Cloth", peer);
-    physics.Start(Tree("Acceptor{Address=127.0.0.1, Port=0}"));
-    module.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + std::to_string(physics.port) +
-                      "}, Connection=Next{Authority=localhost, ResourceName='/'}}}"));
-    bool isConnected = false;
-    module.gateway->PeerConnected().connect([&](const const_string&) { isConnected = true; });
-    ASSERT_TRUE(testing::RunUntil([&] { return isConnected; }, {&module, &physics}));
+protected:
+    ConnectedScene()
+    {
+        Register(module_.objects, &configuration_);
+        Register(module_.objects, module_.router.get());
+        physics_.router->Connect("Cloth", peer_);
+        physics_.Start(Tree("Acceptor{Address=127.0.0.1, Port=0}"));
+        module_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + std::to_string(physics_.port) +
+                           "}, Connection=Next{Authority=localhost, ResourceName='/'}}}"));
+        Register(module_.objects, module_.gateway.get());
+        engine_ = MakeEngine("Next");
+    }
 
-    const auto engine = CreateEngine(module.objects, Tree("Backend=Remote, Endpoint=Cloth, Connection=Next"));
-    Register(module.objects, module.gateway.get());
-    std::vector<std::string> messages;
-    const auto receive = [&] {
-        return testing::RunUntil([&] { return !(messages = peer.Take()).empty(); }, {&module, &physics});
-    };
-    auto scene = engine->CreateScene({});
-    ASSERT_TRUE(receive());
-    EXPECT_THAT(messages,
+    std::unique_ptr<Engine> MakeEngine(const std::string& connection)
+    {
+        return CreateEngine(module_.objects,
+                            Tree("Backend=Remote, Endpoint=Cloth, Connection=" + connection));
+    }
+
+    bool RunUntil(const std::function<bool()>& isDone)
+    {
+        return testing::RunUntil(isDone, {&module_, &physics_});
+    }
+
+    std::vector<std::string> Receive()
+    {
+        std::vector<std::string> messages;
+        EXPECT_TRUE(RunUntil([&] { return !(messages = peer_.Take()).empty(); }));
+        return messages;
+    }
+
+    testing::LogCapture log_{rt::diag::log::Severity::Info};
+    testing::GatewayProcess module_{log_};
+    testing::GatewayProcess physics_{log_};
+    TagTree configuration_;
+    testing::Receiver peer_;
+    std::unique_ptr<Engine> engine_;
+};
+
+TEST_F(ConnectedScene, WaitsForItsConnectionAndSaysGoodbye)
+{
+    engine_->CreateScene(Tree("Dropped"));
+    auto scene = engine_->CreateScene({});
+    EXPECT_THAT(Receive(),
                 ElementsAre(HasSubstr("RemoteEndpoint=Cloth{Slot=SetScene}, Content{Profile, Graph}")));
     scene.reset();
-    ASSERT_TRUE(receive());
-    EXPECT_THAT(messages, ElementsAre(::testing::EndsWith("RemoteEndpoint=Cloth{Slot=SetScene}")));
+    EXPECT_THAT(Receive(), ElementsAre(::testing::EndsWith("RemoteEndpoint=Cloth{Slot=SetScene}")));
 
     // Without the gateway, nobody is told.
-    scene = engine->CreateScene({});
-    Unregister<rt::comm::tcp::TcpGateway>(module.objects);
+    scene = engine_->CreateScene({});
+    Unregister<rt::comm::tcp::TcpGateway>(module_.objects);
+}
+
+TEST_F(ConnectedScene, FailsAtOnceWhereNobodyCanConnect)
+{
+    EXPECT_EQ(FailureOf<EngineError>([&] { MakeEngine("Nxt")->CreateScene({}); }),
+              "simulator's connection is neither dialled nor accepted: Nxt");
+}
+
+TEST_F(ConnectedScene, IsGoneWithItsConnection)
+{
+    std::string signals;
+    engine_->Error.Connect([&](const TagTree& exception)
+                           { signals += std::string(Text(Resolve(exception, "Message"))); });
+    engine_->SceneReady.Connect([&](Scene& scene) { signals += scene.GetBodies() ? " ready" : ""; });
+    const auto awaited = engine_->CreateScene({});
+    Receive();
+    physics_.gateway.reset();
+    EXPECT_TRUE(RunUntil([&] { return !signals.empty(); }));
+    EXPECT_EQ(signals, "Error occurred: connection to the simulator has ended. ready");
+    EXPECT_EQ(FailureOf<EngineError>([&] { awaited->Advance(1); }), "connection to the simulator has ended");
 }
 
 } // namespace orvan::physics
