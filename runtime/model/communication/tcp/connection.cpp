@@ -203,6 +203,8 @@ void Connection::Fail(log::Severity severity, const const_string& format, const 
 asio::awaitable<void> Connection::Live()
 {
     owner_->Added(shared_from_this());
+    if (!std::exchange(told_->connection, true))
+        Announce();
     socket_.non_blocking(true);
     // Else a small frame would wait until the other side has acknowledged the one before it.
     socket_.set_option(asio::ip::tcp::no_delay(true));
@@ -571,6 +573,14 @@ void Connection::MarkAsLasting()
 {
     hasLasted_ = true;
     *told_ = {};
+    if (!isAnnounced_)
+        Announce();
+}
+
+void Connection::Announce()
+{
+    isAnnounced_ = true;
+    owner_->Announced(*this);
 }
 
 } // namespace orvan::rt::comm::tcp

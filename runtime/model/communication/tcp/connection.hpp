@@ -37,6 +37,8 @@ class ConnectionOwner
 public:
     /// The connection exists, and its handshake begins.
     virtual void Added(const std::shared_ptr<Connection>& connection) = 0;
+    /// The log is to be told of a connection. Not of one that is an attempt of many, unless it lasts.
+    virtual void Announced(const Connection& connection) = 0;
     /// Documents can be sent from now on.
     virtual void Opened(Connection& connection) = 0;
     /// What this throws is the document's fault, and the connection goes on without it.
@@ -93,9 +95,6 @@ public:
 
     /// Whether documents can be sent.
     bool IsOpen() const { return hasOpened_ && !hasSentClose_; }
-
-    /// Whether the log is to be told that there is a connection, which it knows from then on.
-    bool IsNews() { return !std::exchange(told_->connection, true); }
 
     /// Whether it was open for long enough to be more than an attempt.
     bool HasLasted() const { return hasLasted_; }
@@ -160,6 +159,7 @@ private:
     void GiveUpHandshake();
     void GiveUpGoodbye();
     void MarkAsLasting();
+    void Announce();
 
     ConnectionOwner* owner_; ///< null once the connection has ended
     const std::shared_ptr<const ConnectionSettings> settings_;
@@ -187,6 +187,7 @@ private:
     bool isWatched_ = false;
     bool isSending_ = false;
     bool hasOpened_ = false;
+    bool isAnnounced_ = false;
     bool hasLasted_ = false;
     bool hasSentClose_ = false;
     bool hasReceivedClose_ = false;

@@ -165,12 +165,14 @@ private:
 
     void Added(const std::shared_ptr<Connection>& connection) override
     {
-        log::Write(logger_, connection->IsNews() ? log::Severity::Info : log::Severity::Debug,
-                   "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
-                   connection->GetRole() == Role::Client ? "established" : "accepted",
-                   DescribeEndpoint(connection->LocalAddress()),
-                   DescribeEndpoint(connection->RemoteAddress()));
         links_.insert({connection->RemoteAddress(), {connection, {}}});
+    }
+
+    void Announced(const Connection& connection) override
+    {
+        log::Write(logger_, log::Severity::Info, "Connection {} (LocalEndpoint={},RemoteEndpoint={}).",
+                   connection.GetRole() == Role::Client ? "established" : "accepted",
+                   DescribeEndpoint(connection.LocalAddress()), DescribeEndpoint(connection.RemoteAddress()));
     }
 
     void Opened(Connection& connection) override
