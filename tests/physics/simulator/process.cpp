@@ -124,9 +124,9 @@ TEST_F(SimulatorTest, IsKilledAndStartsAgain)
     simulator.Start();
     module_.WaitUntilConnected();
 
-    // The new process doesn't know the old scene.
-    module_.Advance(1);
-    EXPECT_THAT(module_.errors, Each(HasSubstr("scene does not exist")));
+    EXPECT_THAT(module_.errors, ::testing::ElementsAre(HasSubstr("connection to the simulator has ended")));
+    EXPECT_EQ(module_.scene->GetBodies(), nullptr);
+    EXPECT_THROW(module_.scene->Advance(1), EngineError);
     module_.Start(SheetOverBox());
     module_.Advance(60);
     EXPECT_THAT(PositionsOf(module_.Get<ClothBody>("Garments.7")), Each(HeightIsNear(5.4f, 0.3f)));
