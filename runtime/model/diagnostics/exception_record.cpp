@@ -35,12 +35,17 @@ std::string MakeMessage(std::string_view phrase)
 std::string MakeMessage(const const_string& phrase, const boost::exception& error)
 {
     std::string text(phrase);
+    const auto append = [&](std::string_view detail)
+    {
+        if (!detail.empty())
+            text.append(": ").append(detail);
+    };
     if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
-        text.append(": ").append(path->string());
+        append(path->string());
     if (const auto* const name = boost::get_error_info<NameInfo>(error))
-        text.append(": ").append(*name);
+        append(*name);
     if (const auto* const query = boost::get_error_info<bits::ttree::QueryInfo>(error))
-        text.append(": ").append(*query);
+        append(*query);
     return MakeMessage(text);
 }
 

@@ -15,6 +15,7 @@
 #include "tests/support/tree.hpp"
 
 #include <boost/filesystem/operations.hpp>
+#include <gmock/gmock.h>
 
 namespace orvan
 {
@@ -211,7 +212,8 @@ TEST_F(DressingTest, WearsAnotherBodyWhenItsMeshIsExchanged)
     component->skeletalMesh = MakeFlag();
     component->SetBoneTransforms({{.translation = {5, 0, 0}}});
     RunFrame(1.0 / 30);
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulated body has another topology.|");
+    EXPECT_THAT(project.TakeMessages(),
+                ::testing::StartsWith("Error occurred: simulated body has another topology: /"));
     EXPECT_EQ(yield({}).vertices, (TArray<float>{5, 0, 0, 6, 0, 0, 5, 0, 1}));
     const UKelvorNumericGeometry& turned = yield({{0, 0, 0, 1}, {}, {1, 1, 1}}); // half a turn about z
     EXPECT_NEAR(turned.vertices[0], -5, 1e-6);
@@ -275,7 +277,8 @@ TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
     EXPECT_LT(MeasureDistance(*component), kWorn) << "with an identical mesh";
     USkeletalMesh* const figure = std::exchange(component->skeletalMesh, MakeFlag());
     Run(2);
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: simulated body has another topology.|");
+    EXPECT_THAT(project.TakeMessages(),
+                ::testing::StartsWith("Error occurred: simulated body has another topology: /"));
     component->skeletalMesh = figure;
     Run(30, 1);
     EXPECT_LT(MeasureDistance(*component), kWorn) << "with its own again";

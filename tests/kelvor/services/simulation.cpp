@@ -245,7 +245,7 @@ TEST_F(SimulationTest, FailsWhenTheSceneIsRefused)
     sheet->shapes = Tree("Garments{'7'=Paper}");
     EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
     EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked ");
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type: Paper.|");
 
     sheet->shapes = {};
     EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "with nothing to simulate";

@@ -483,7 +483,8 @@ TEST_F(TcpBacklog, WaitsForNoGoodbyeForLong)
         const auto address = socket.local_endpoint();
         process_.router->Send(Tree("LocalEndpoint=Service, RemoteEndpoint=Gate{Relay, Slot=Close, "
                                    "TcpAddress=127.0.0.1, TcpPort=" +
-                                   std::to_string(address.port()) + "}"));
+                                   std::to_string(address.port()) +
+                                   "}, Content{DiscardOutboundQueue=false}"));
         socket.non_blocking(true);
         bool hasEnded = false;
         process_.gateway->PeerDisconnected().connect([&](const const_string&) { hasEnded = true; });
