@@ -5,8 +5,8 @@
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/bits/time/stopwatch.hpp"
-#include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <iostream>
 #include <random>
@@ -166,8 +166,9 @@ private:
 
     void PollUntilStopped()
     {
-        const auto period = FetchDuration<std::chrono::nanoseconds>(
-            FindOr(configuration_, Tag("Runtime") / "System" / "PollingPeriod"));
+        const auto period =
+            log::FetchDurationOr(logger_, configuration_, Tag("Runtime") / "System" / "PollingPeriod",
+                                 std::chrono::nanoseconds::zero());
         const std::unique_ptr<bits::time::Stopwatch> stopwatch = bits::time::CreateHighResolutionStopwatch();
         for (;;)
         {

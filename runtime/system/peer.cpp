@@ -174,7 +174,7 @@ void CompleteAssetsDirectories(Component&, const Site& site)
 
 void CreateSequencer(Component& component, const Site& site)
 {
-    exec::Sequencer& sequencer = component.KeepAndPublish(exec::CreateSequencer(site.settings));
+    exec::Sequencer& sequencer = component.KeepAndPublish(exec::CreateSequencer(site.settings, site.logger));
     sequencer.Apply(site.configuration);
     log::Write(site.logger, log::Severity::Debug, "Sequencer created (Ordinal = {}).",
                sequencer.GetOrdinal());
@@ -183,8 +183,8 @@ void CreateSequencer(Component& component, const Site& site)
 void CreateExecutor(Component& component, const Site& site)
 {
     auto makeContext = MakeContextFactory(site.configuration, Fetch<log::LoggingController>(site.objects));
-    component.KeepAndPublish(
-        exec::CreateExecutor(std::move(makeContext), site.settings, diag::args::Propagation::Rethrow));
+    component.KeepAndPublish(exec::CreateExecutor(std::move(makeContext), site.settings,
+                                                  diag::args::Propagation::Rethrow, site.logger));
 }
 
 void CreateComputeController(Component& component, const Site& site)
@@ -200,7 +200,7 @@ void CreateComputeController(Component& component, const Site& site)
 void CreateTbbController(Component& component, const Site& site)
 {
     const exec::TbbController& controller =
-        component.KeepAndPublish(exec::CreateTbbController(site.settings));
+        component.KeepAndPublish(exec::CreateTbbController(site.settings, site.logger));
     log::Write(site.logger, log::Severity::Debug, "Tbb created (Concurrency = {}).",
                controller.GetConcurrency());
 }

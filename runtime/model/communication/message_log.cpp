@@ -4,7 +4,7 @@
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
 #include "runtime/model/communication/envelope.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -13,14 +13,14 @@
 namespace orvan::rt::comm
 {
 
-MessageLog::Filter::Filter(const TagTree& settings)
+MessageLog::Filter::Filter(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger)
     : route(FetchOr<const_string>(settings, "Route", "")),
-      inbound(FetchOr(settings, "Inbound", false)),
-      outbound(FetchOr(settings, "Outbound", false)),
-      expired(FetchOr(settings, "Expired", true)),
-      exceptional(FetchOr(settings, "Exceptional", false)),
-      contentful(FetchOr(settings, "Contentful", false)),
-      empty(FetchOr(settings, "Empty", false))
+      inbound(diag::log::FetchOr(logger, settings, "Inbound", false)),
+      outbound(diag::log::FetchOr(logger, settings, "Outbound", false)),
+      expired(diag::log::FetchOr(logger, settings, "Expired", true)),
+      exceptional(diag::log::FetchOr(logger, settings, "Exceptional", false)),
+      contentful(diag::log::FetchOr(logger, settings, "Contentful", false)),
+      empty(diag::log::FetchOr(logger, settings, "Empty", false))
 {
 }
 
@@ -34,12 +34,12 @@ bool MessageLog::Filter::Matches(const Parcel& parcel, bool isExpired) const
            (contentful && HasContent(parcel.message));
 }
 
-MessageLog::MessageLog(const TagTree& settings)
+MessageLog::MessageLog(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger)
     : directory_(bits::fs::CoercePath(FetchOr<const_string>(settings, "Directory", "log"))),
       format_(CoerceDocFormat(FetchOr<const_string>(settings, "Format", "Yaml")))
 {
     for (const auto& filter : FindOr(settings, "Filters"))
-        filters_.emplace_back(filter.tree);
+        filters_.emplace_back(filter.tree, logger);
 }
 
 void MessageLog::Write(const Parcel& parcel, bool isExpired, const ObjectTree& objects)

@@ -2,6 +2,7 @@
 
 #include "runtime/model/communication/parcel.hpp"
 #include "runtime/model/data/serializer.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <boost/filesystem/path.hpp>
 
@@ -16,7 +17,7 @@ class MessageLog
 {
 public:
     /// Reads the settings "Directory", "Format" and "Filters".
-    explicit MessageLog(const TagTree& settings);
+    MessageLog(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger);
 
     /// Saves a message with the process's serializer, if a filter wants it. Raises what saving raises.
     void Write(const Parcel& parcel, bool isExpired, const ObjectTree& objects);
@@ -25,7 +26,7 @@ private:
     /// Chooses messages to and from one endpoint by what they carry.
     struct Filter
     {
-        explicit Filter(const TagTree& settings);
+        Filter(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger);
 
         bool Matches(const Parcel& parcel, bool isExpired) const;
 

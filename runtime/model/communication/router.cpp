@@ -54,7 +54,7 @@ public:
     {
         log::Write(logger_, log::Severity::Info, "Constructing Router.");
         if (const TagTree* const settings = Find(configuration, "Logging"))
-            messageLog_.emplace(*settings);
+            messageLog_.emplace(*settings, logger_);
         if (const TagTree* const service = Find(configuration, "Service"))
         {
             name_ = Fetch<const_string>(*service);

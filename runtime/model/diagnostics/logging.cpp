@@ -349,17 +349,20 @@ public:
         constexpr auto kAtOnce = 1000 * kEach;
         const auto now = std::chrono::steady_clock::now();
         const std::lock_guard lock(mutex_);
+        isExceeded_ = isExceeded_ && paidOff_ > now;
         const auto paidOff = std::max(paidOff_, now) + kEach;
         if (paidOff > now + kAtOnce)
             return Answer::Omit;
         paidOff_ = paidOff;
-        return paidOff + kEach > now + kAtOnce ? Answer::WriteAsLast : Answer::Write;
+        const bool isLast = paidOff + kEach > now + kAtOnce;
+        return isLast && !std::exchange(isExceeded_, true) ? Answer::WriteAsLast : Answer::Write;
     }
 
 private:
     std::mutex mutex_;
     /// When all that has been written is paid off.
     std::chrono::steady_clock::time_point paidOff_;
+    bool isExceeded_ = false; ///< since all was paid off last
 };
 
 class LimitedLogger final : public Logger

@@ -1,7 +1,7 @@
 #include "runtime/model/execution/compute.hpp"
 
 #include "runtime/bits/os/scheduling.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/error.hpp"
 #include "runtime/model/execution/setting.hpp"
 
@@ -31,10 +31,10 @@ constexpr NamedValue<cl_device_type> kDeviceTypes[] = {
 class Criteria
 {
 public:
-    explicit Criteria(const TagTree& settings)
+    Criteria(const TagTree& settings, const std::unique_ptr<log::Logger>& logger)
         : name_(FetchOptional<std::string>(settings, "Name")),
           vendor_(FetchOptional<std::string>(settings, "Vendor")),
-          hasUnifiedMemory_(FetchOptional<bool>(settings, "HostUnifiedMemory"))
+          hasUnifiedMemory_(log::FetchOptional<bool>(logger, settings, "HostUnifiedMemory"))
     {
         ApplySetting(settings, "Type",
                      [this](const TagTree& type)
@@ -71,7 +71,7 @@ private:
 
 compute::device SelectDevice(const TagTree& settings, const std::unique_ptr<log::Logger>& logger)
 {
-    const Criteria criteria(settings);
+    const Criteria criteria(settings, logger);
     criteria.Log(logger);
     for (const compute::device& device : compute::system::devices())
     {
@@ -84,12 +84,13 @@ compute::device SelectDevice(const TagTree& settings, const std::unique_ptr<log:
     ORVAN_RAISE(ComputeError, "suitable device not found");
 }
 
-cl_command_queue_properties FetchQueueProperties(const TagTree& settings)
+cl_command_queue_properties FetchQueueProperties(const TagTree& settings,
+                                                 const std::unique_ptr<log::Logger>& logger)
 {
     cl_command_queue_properties properties = 0;
-    if (FetchOr(settings, "Profiling", false))
+    if (log::FetchOr(logger, settings, "Profiling", false))
         properties |= compute::command_queue::enable_profiling;
-    if (FetchOr(settings, "OutOfOrder", false))
+    if (log::FetchOr(logger, settings, "OutOfOrder", false))
         properties |= compute::command_queue::enable_out_of_order_execution;
     return properties;
 }
@@ -115,7 +116,7 @@ public:
         : logger_(std::move(logger)),
           device_(SelectDevice(FindOr(configuration, "Device"), logger_)),
           context_(device_),
-          queueProperties_(FetchQueueProperties(FindOr(configuration, "Queue"))),
+          queueProperties_(FetchQueueProperties(FindOr(configuration, "Queue"), logger_)),
           queue_(ComputeControllerImpl::CreateQueue())
     {
     }

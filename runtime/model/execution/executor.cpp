@@ -1,7 +1,7 @@
 #include "runtime/model/execution/executor.hpp"
 
 #include "runtime/bits/os/scheduling.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <cassert>
 #include <condition_variable>
@@ -288,14 +288,14 @@ private:
 } // namespace
 
 std::unique_ptr<Executor> CreateExecutor(ExecutionContextFactory makeContext, const TagTree& configuration,
-                                         Propagation propagation)
+                                         Propagation propagation, const std::unique_ptr<log::Logger>& logger)
 {
-    const auto threadCount = FetchOr<std::uint32_t>(configuration, "Threads", 0);
+    const auto threadCount = log::FetchOr<std::uint32_t>(logger, configuration, "Threads", 0);
     if (threadCount == 0)
         return std::make_unique<ImmediateExecutor>(makeContext, propagation);
 
     auto executor = std::make_unique<ThreadPoolExecutor>(std::move(makeContext), propagation);
-    executor->StartWorkers(FetchOr<std::uint32_t>(configuration, "Pools", 1), threadCount);
+    executor->StartWorkers(log::FetchOr<std::uint32_t>(logger, configuration, "Pools", 1), threadCount);
     return executor;
 }
 

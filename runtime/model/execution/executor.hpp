@@ -61,7 +61,8 @@ public:
 /// With Propagation::Rethrow a failed task throws out of Submit, or its worker keeps the failure for
 /// RethrowFailure; otherwise it is logged.
 std::unique_ptr<Executor> CreateExecutor(ExecutionContextFactory makeContext, const TagTree& configuration,
-                                         diag::args::Propagation propagation);
+                                         diag::args::Propagation propagation,
+                                         const std::unique_ptr<diag::log::Logger>& logger = nullptr);
 
 } // namespace orvan::rt::exec
 

@@ -3,7 +3,7 @@
 #include "runtime/bits/error/error.hpp"
 #include "runtime/bits/os/console.hpp"
 #include "runtime/bits/os/scheduling.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/processor_mask.hpp"
 #include "runtime/model/execution/setting.hpp"
 
@@ -29,10 +29,10 @@ void CheckTimerResolution(const TagTree& duration)
         ORVAN_RAISE(diag::OsError, "system timer resolution setting failed");
 }
 
-bits::os::ScopedChange OpenConsole(const TagTree& settings)
+bits::os::ScopedChange OpenConsole(const TagTree& settings, const std::unique_ptr<log::Logger>& logger)
 {
-    const bool mayAllocate = FetchOr(settings, "Allocate", false);
-    if (FetchOr(settings, "Attach", false) && (bits::os::HasTerminal() || !mayAllocate))
+    const bool mayAllocate = log::FetchOr(logger, settings, "Allocate", false);
+    if (log::FetchOr(logger, settings, "Attach", false) && (bits::os::HasTerminal() || !mayAllocate))
         return bits::os::AttachTerminal();
     if (mayAllocate)
     {
@@ -65,7 +65,7 @@ public:
         ApplySetting(configuration, "Console",
                      [&](const TagTree& settings)
                      {
-                         console_ = OpenConsole(settings);
+                         console_ = OpenConsole(settings, logger);
                          if (const auto title = FetchOptional<const_string>(settings, "Title"))
                              title_ = bits::os::SetTerminalTitle(*title);
                      });

@@ -5,7 +5,7 @@
 #include "runtime/bits/os/lock_file.hpp"
 #include "runtime/bits/os/program.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <cstdlib>
 
@@ -76,11 +76,12 @@ void Perform(std::string_view name, TagTree& configuration, const const_string& 
 class SequencerImpl : public Sequencer
 {
 public:
-    explicit SequencerImpl(const TagTree& configuration) : operations_(FindOr(configuration, "Operations"))
+    SequencerImpl(const TagTree& configuration, const std::unique_ptr<diag::log::Logger>& logger)
+        : operations_(FindOr(configuration, "Operations"))
     {
         const std::string_view source = Text(configuration);
         if (source == "Filesystem")
-            HoldOrdinal(configuration);
+            HoldOrdinal(configuration, logger);
         else if (source == "Configuration")
             ordinal_ = Fetch<std::int32_t>(configuration,
                                            Query(FetchOr<const_string>(configuration, "Query", "Ordinal")));
@@ -119,10 +120,10 @@ private:
         return bits::str::Coerce<std::int32_t>(value);
     }
 
-    void HoldOrdinal(const TagTree& configuration)
+    void HoldOrdinal(const TagTree& configuration, const std::unique_ptr<diag::log::Logger>& logger)
     {
-        const auto first = FetchOr<std::int32_t>(configuration, "Initializer", 0);
-        const auto limit = FetchOr<std::int32_t>(configuration, "Limit", 255);
+        const auto first = diag::log::FetchOr<std::int32_t>(logger, configuration, "Initializer", 0);
+        const auto limit = diag::log::FetchOr<std::int32_t>(logger, configuration, "Limit", 255);
         const auto pattern = FetchOr<const_string>(configuration, "File", "%TMP%/orvan-{1}-{0}.tmp");
         const std::uint64_t program = HashText(bits::os::GetProgramPath().native());
         for (std::int32_t attempt = 0; attempt < limit && !lock_; ++attempt)
@@ -143,9 +144,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<Sequencer> CreateSequencer(const TagTree& configuration)
+std::unique_ptr<Sequencer> CreateSequencer(const TagTree& configuration,
+                                           const std::unique_ptr<diag::log::Logger>& logger)
 {
-    return std::make_unique<SequencerImpl>(configuration);
+    return std::make_unique<SequencerImpl>(configuration, logger);
 }
 
 std::int32_t ReadConfiguredOrdinal(const ObjectTree& objects)

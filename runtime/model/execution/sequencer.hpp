@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/data/object.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <cstdint>
 #include <memory>
@@ -24,7 +25,8 @@ public:
 
 /// Takes the ordinal from the configuration, from the environment, or as the first one whose lock file no
 /// other process holds. The sequencer keeps that file. Raises a diag::Error when there is none.
-std::unique_ptr<Sequencer> CreateSequencer(const TagTree& configuration);
+std::unique_ptr<Sequencer> CreateSequencer(const TagTree& configuration,
+                                           const std::unique_ptr<diag::log::Logger>& logger = nullptr);
 
 /// The ordinal that the configuration of a process names.
 std::int32_t ReadConfiguredOrdinal(const ObjectTree& objects);

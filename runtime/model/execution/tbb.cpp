@@ -1,6 +1,6 @@
 #include "runtime/model/execution/tbb.hpp"
 
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <tbb/global_control.h>
 #include <tbb/info.h>
@@ -17,9 +17,10 @@ namespace
 class TbbControllerImpl : public TbbController
 {
 public:
-    explicit TbbControllerImpl(const TagTree& configuration) : concurrency_(tbb::info::default_concurrency())
+    TbbControllerImpl(const TagTree& configuration, const std::unique_ptr<diag::log::Logger>& logger)
+        : concurrency_(tbb::info::default_concurrency())
     {
-        const int threads = FetchOr(configuration, "Threads", 0);
+        const int threads = diag::log::FetchOr(logger, configuration, "Threads", 0);
         if (threads <= 0)
             return;
         limit_.emplace(tbb::global_control::max_allowed_parallelism, threads);
@@ -35,9 +36,10 @@ private:
 
 } // namespace
 
-std::unique_ptr<TbbController> CreateTbbController(const TagTree& configuration)
+std::unique_ptr<TbbController> CreateTbbController(const TagTree& configuration,
+                                                   const std::unique_ptr<diag::log::Logger>& logger)
 {
-    return std::make_unique<TbbControllerImpl>(configuration);
+    return std::make_unique<TbbControllerImpl>(configuration, logger);
 }
 
 } // namespace orvan::rt::exec

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/data/object.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <cstdint>
 #include <memory>
@@ -19,7 +20,8 @@ public:
 };
 
 /// The limit is "Threads"; without a positive one there is none but the processors.
-std::unique_ptr<TbbController> CreateTbbController(const TagTree& configuration);
+std::unique_ptr<TbbController>
+CreateTbbController(const TagTree& configuration, const std::unique_ptr<diag::log::Logger>& logger = nullptr);
 
 } // namespace orvan::rt::exec
 

@@ -2,7 +2,7 @@
 
 #include "runtime/bits/error/error.hpp"
 #include "runtime/bits/os/scheduling.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/processor_mask.hpp"
 #include "runtime/model/execution/setting.hpp"
 
@@ -29,7 +29,7 @@ public:
         ApplySetting(configuration, "ProcessorAffinity",
                      [&](const TagTree& processors)
                      { affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(processors)); });
-        if (FetchOr<std::uint32_t>(configuration, "IdealProcessor", 0) >= 64)
+        if (log::FetchOr<std::uint32_t>(logger, configuration, "IdealProcessor", 0) >= 64)
             ORVAN_RAISE(diag::OsError, "thread ideal processor setting failed",
                         diag::MakeErrorCodeInfo(EINVAL));
         ApplySetting(configuration, "Priority",

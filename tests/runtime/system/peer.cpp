@@ -113,6 +113,22 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
     EXPECT_THAT(Records(), ElementsAre());
 }
 
+TEST_F(PeerTest, TellsOfSettingsThatItsComponentsCannotRead)
+{
+    const std::unique_ptr<Peer> peer = Create(R"(
+        Runtime{
+            Execution{Executor{Threads=two}, Tbb{Threads=all}},
+            Communication{Router{Scheduling{AgeingBlock=3x}, Logging{Filters{{Inbound=yes}}}}}})");
+    std::vector<std::string> records = log_.Take();
+    std::erase_if(records, [](const std::string& record) { return !record.starts_with("WARN"); });
+    for (std::string& record : records)
+        record.erase(0, record.find('('));
+    EXPECT_THAT(records,
+                ElementsAre("(Name=Threads,Value=two,Default=0).", "(Name=Threads,Value=all,Default=0).",
+                            "(Name=AgeingBlock,Value=3x,Default=3).",
+                            "(Name=Inbound,Value=yes,Default=false)."));
+}
+
 TEST_F(PeerTest, LeavesNothingBehindWhenAComponentFails)
 {
     const std::vector<std::string> before = Entries(objects_);

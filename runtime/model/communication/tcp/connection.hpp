@@ -132,6 +132,7 @@ private:
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsClient();
     boost::asio::awaitable<ReceiveBuffer> ShakeHandsAsServer();
     boost::asio::awaitable<void> ReceiveFrames();
+    boost::asio::awaitable<void> WaitForReader();
     boost::asio::awaitable<void> SendFrames(OutboundFrame frame, std::size_t sentSize);
     boost::asio::awaitable<void> WatchProgress();
 

@@ -470,6 +470,35 @@ TEST_F(TcpBacklog, EndsTheConnectionOfWhoeverDoesNot)
         [&] { return HasLogged(log_, "doesn't read (Name=Guest,RemoteEndpoint=127.0.0.1:"); }, {&process_}));
 }
 
+TEST_F(TcpBacklog, TakesNoMoreFromAClientThatTakesLittle)
+{
+    Listen("Packetizer{MaximalBuffer=100000}");
+    Socket socket = Dial();
+    asio::write(socket,
+                asio::buffer(websocket::ComposeRequest({"host", "/", websocket::MakeHandshakeKey(), {}})));
+    const websocket::OutboundFrame frame(
+        websocket::Opcode::Binary,
+        "(LocalEndpoint:Stranger,RemoteEndpoint:Service,Content:" + std::string(50'000, 'x') + ")");
+    const std::string request = std::string(frame.Header()).append(frame.Payload());
+    socket.non_blocking(true);
+
+    constexpr std::size_t kMost = 100'000'000;
+    std::size_t sentSize = 0;
+    int pollsWithoutProgress = 0;
+    const auto isStuck = [&]
+    {
+        char taken;
+        boost::system::error_code error;
+        socket.read_some(asio::buffer(&taken, 1), error);
+        const std::size_t size = socket.write_some(asio::buffer(request) + sentSize % request.size(), error);
+        sentSize += size;
+        pollsWithoutProgress = size > 0 ? 0 : pollsWithoutProgress + 1;
+        return pollsWithoutProgress == 1000 || sentSize > kMost;
+    };
+    EXPECT_TRUE(RunUntil(isStuck, {&process_}));
+    EXPECT_LT(sentSize, kMost);
+}
+
 TEST_F(TcpBacklog, WaitsForNoGoodbyeForLong)
 {
     // One reads nothing, the other one all but the goodbye.
