@@ -421,17 +421,17 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
     {
         const testing::FullDisk fullDisk(100);
         EXPECT_EQ(write({texture}, "png", "", ""),
-                  getError("file write failed: " + FPaths::projectUserDir + "/cloth.dat"));
+                  getError("file write failed: " + (project.folder / "cloth.dat").string()));
     }
     EXPECT_EQ(result, EKelvorResult::failed);
     EXPECT_EQ(project.folder.Read("cloth.dat"), tiff);
 
     EXPECT_EQ(write({texture}, "exr", "", "a query alone"), "");
 
-    const std::string folder = FPaths::projectUserDir + "/missing/";
+    const std::string folder = (project.folder / "missing/").string();
     const auto writeToMissingFolder = [&](const char* name)
     {
-        CallFunction(service, "Write", result, texture, folder + name);
+        CallFunction(service, "Write", result, texture, (folder + name).c_str());
         return project.TakeMessages();
     };
     EXPECT_EQ(writeToMissingFolder("cloth.png"),

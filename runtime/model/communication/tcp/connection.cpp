@@ -336,16 +336,19 @@ asio::awaitable<void> Connection::ReceiveFrames()
         if (readNumber == kTurnsPerPoll)
             co_await WaitForNextPoll(proactor_);
         co_await WaitForReader();
-        packetizer_->Consume(co_await Read("Frame receive", packetizer_->GetStreamBuffer()));
+        const std::size_t size = co_await Read("Frame receive", packetizer_->GetStreamBuffer());
+        readWhileBehind_ = unsentSize_ > settings_->DocumentLimit() ? readWhileBehind_ + size : 0;
+        packetizer_->Consume(size);
     }
 }
 
-/// Takes no more from a client that asks for more than it takes. Clients don't wait themselves, or else both
-/// sides could wait for each other.
+/// Takes no more from a client that goes on asking for more than it takes. Clients don't wait themselves, or
+/// else both sides could wait for each other.
 asio::awaitable<void> Connection::WaitForReader()
 {
     asio::steady_timer pause(socket_.get_executor());
-    while (role_ == Role::Server && owner_ && unsentSize_ > settings_->DocumentLimit())
+    const std::size_t limit = settings_->DocumentLimit();
+    while (role_ == Role::Server && owner_ && unsentSize_ > limit && readWhileBehind_ > limit)
     {
         pause.expires_after(std::chrono::milliseconds(10));
         co_await pause.async_wait(kAwaitable);

@@ -183,6 +183,7 @@ private:
     std::deque<OutboundFrame> outbound_; ///< behind the one that is being sent
     OutboundFrame* pong_ = nullptr;      ///< the one among them, if there is one
     std::size_t unsentSize_ = 0;         ///< of all frames that wait or are being sent
+    std::size_t readWhileBehind_ = 0;    ///< while too much of them waits
     boost::asio::steady_timer progressTimer_;
     int pausesWithoutProgress_ = 0;
     bool isWatched_ = false;
