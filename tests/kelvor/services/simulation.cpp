@@ -357,6 +357,17 @@ TEST_F(LocalSimulationTest, RunsInTheModulesOwnProcess)
     EXPECT_FALSE(project.service->Locked());
 }
 
+TEST(SimulationNames, AreToldWhenNothingLeadsThere)
+{
+    SimulatedProject project(
+        "Runtime: {Execution: {Proactor: }, Communication: {Router: , Tcp: {Gateway: }}}\n"
+        "Physics: {Engine: {Profile: {Backend: Remote, Connection: Phsyics}}}\n"
+        "Kelvor: {Simulation: {Rendezvous: {Start: {Timeout: {Hours: 1}}}}}\n");
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::failed) << "at once";
+    EXPECT_THAT(project.TakeMessages(), ::testing::HasSubstr("Phsyics"));
+    EXPECT_FALSE(project.service->Locked());
+}
+
 TEST(SimulationNames, AreToldWhenTheyAreNotConfigured)
 {
     SimulatedProject project(
