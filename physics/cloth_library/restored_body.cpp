@@ -106,15 +106,18 @@ void RestoredBody::SetPositions(std::span<const Vector3> positions)
 void RestoredBody::MoveVertex(unsigned vertex, const Vector3& displacement)
 {
     const int number = GetNumber(vertex);
+    const Vector3 position = GetOwnPositions()[number] + displacement;
     if (cloth_)
-        cloth_->Get().MoveVertex(number, displacement);
-    else
     {
-        std::vector<Vector3> positions(GetVerticesNum());
-        GetPositions(positions);
-        positions[number] += displacement;
-        collider_->Move(positions, 0);
+        cloth_->Get().MoveVertex(number, displacement);
+        // Many vertices may be moved one by one.
+        positions_.Get(materials_.size(), [](std::span<Vector3>) {})[number] = position;
+        return;
     }
+    std::vector<Vector3> positions(GetVerticesNum());
+    GetPositions(positions);
+    positions[number] = position;
+    collider_->Move(positions, 0);
     MarkMoved();
 }
 
@@ -141,7 +144,6 @@ void RestoredBody::SetVelocity(unsigned vertex, const Vector3& velocity)
     }
     const Vector3 former = GetOwnVelocities()[number];
     cloth_->Get().PushVertex(number, velocity - former);
-    // Many vertices may be pushed one by one.
     velocities_.Get(materials_.size(), [](std::span<Vector3>) {})[number] = velocity;
 }
 
