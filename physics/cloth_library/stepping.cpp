@@ -34,12 +34,16 @@ Status Library::QV_Simulate()
 
 void Library::UpdateCloths()
 {
-    const auto guided =
-        std::ranges::find_if(bodies_, [](const RestoredBody& body) { return body.GetState().IsGuided(); });
     std::optional<Wearer> wearer;
-    if (guided != bodies_.end())
-        wearer = {guided->GetCollider(),
-                  numbering_.GetRun(static_cast<unsigned>(guided - bodies_.begin()), &Counts::faces).first};
+    for (unsigned material = 0; material < bodies_.size(); ++material)
+    {
+        const RestoredBody& body = bodies_[material];
+        const unsigned firstFace = numbering_.GetRun(material, &Counts::faces).first;
+        if (!wearer && body.GetState().IsGuided())
+            wearer = {body.GetCollider(), firstFace};
+        else if (wearer && body.GetCloth())
+            wearer->garments.emplace(firstFace, body.GetCloth());
+    }
     for (RestoredBody& body : bodies_)
     {
         if (body.GetCloth())

@@ -98,7 +98,8 @@ void GarmentCloth::SetMaterials(std::span<const MaterialProperties> materials,
     if (!wearer)
         return;
 
-    std::vector<solver::Snap> snaps;
+    std::vector<solver::Snap> onBody;
+    std::map<unsigned, std::vector<solver::Snap>> onGarments;
     for (std::size_t vertex = 0; vertex < places.size(); ++vertex)
     {
         const auto& [face, second, third, height] = places[vertex];
@@ -107,14 +108,20 @@ void GarmentCloth::SetMaterials(std::span<const MaterialProperties> materials,
         if (face == SnapRecord::kNoFace || !IsHeld(distance, coefficient) ||
             !std::isfinite(second + third + height))
             continue;
+        const auto next = wearer->garments.upper_bound(face);
+        const bool isOnBody = next == wearer->garments.begin();
+        const unsigned firstFace = isOnBody ? wearer->firstFace : std::prev(next)->first;
+        std::vector<solver::Snap>& snaps = isOnBody ? onBody : onGarments[firstFace];
         snaps.push_back({.vertex = static_cast<int>(vertex),
-                         .triangle = static_cast<int>(face - wearer->firstFace),
+                         .triangle = static_cast<int>(face - firstFace),
                          .weights = {1 - second - third, second, third},
                          .height = height,
                          .strength = std::clamp(coefficient, 0.0f, 1.0f),
                          .distance = std::clamp(distance, 0.0f, 1e6f)});
     }
-    cloth_->SetSnaps(*wearer->body, snaps);
+    cloth_->SetSnaps(*wearer->body, onBody);
+    for (const auto& [firstFace, snaps] : onGarments)
+        cloth_->AddSnaps(*wearer->garments.at(firstFace), snaps);
 }
 
 void ArrangeLayers(solver::Cloth& earlier, bool isEarlierTurned, solver::Cloth& later, bool isLaterTurned)

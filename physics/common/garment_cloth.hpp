@@ -4,6 +4,8 @@
 #include "physics/common/material_properties.hpp"
 #include "physics/common/sewn_vertices.hpp"
 
+#include <map>
+
 namespace orvan::physics
 {
 
@@ -58,11 +60,13 @@ constexpr bool IsHeld(float distance, float coefficient)
     return distance < 999 || coefficient > 0.01f;
 }
 
-/// What garments are held on, and the number that its first face has in their places.
+/// What garments are held on. Their places number its faces, and behind them those of all garments.
 struct Wearer
 {
     const solver::Collider* body;
     unsigned firstFace = 0;
+    /// By the numbers of their first faces.
+    std::map<unsigned, const solver::Cloth*> garments = {};
 };
 
 /// A garment in the solver, whose vertices are those of the garment: the one way from a document, or from a

@@ -30,7 +30,6 @@ constexpr Matrix34 kIdentity = {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, {0, 0, 0}}};
 void RirKernelImpl::SetupLayeredSnapping(unsigned material, std::span<const Vector3> barycentrics,
                                          std::span<const float> heights, std::span<const int> faces)
 {
-    // A saved material has places already, on the bodies that were there when it was saved.
     if (arePlacesSet_.test(material))
         return;
     arePlacesSet_.set(material);
@@ -40,7 +39,7 @@ void RirKernelImpl::SetupLayeredSnapping(unsigned material, std::span<const Vect
         std::min({std::size_t{count}, barycentrics.size(), heights.size(), faces.size()});
     for (std::size_t vertex = 0; vertex < given; ++vertex)
     {
-        const bool isThere = geometry::IsInside(faces[vertex], simulator_->GetFacesNum());
+        const bool isThere = geometry::IsInside(faces[vertex], simulator_->GetFaces(0).count);
         snaps[first + vertex] = isThere
                                     ? SnapRecord{static_cast<unsigned>(faces[vertex]), barycentrics[vertex].y,
                                                  barycentrics[vertex].z, heights[vertex]}

@@ -521,7 +521,7 @@ public:
         return material < vertices.size() ? vertices[material] : Run();
     }
 
-    Run GetFaces(unsigned) const override { return {}; }
+    Run GetFaces(unsigned material) const override { return {0, material == 0 ? GetFacesNum() : 0}; }
 
     Run GetLayers(unsigned material) const override { return {material, 1}; }
 

@@ -259,6 +259,28 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
     }
 }
 
+TEST_F(RirSceneTest, HoldsGarmentsOnOtherOnes)
+{
+    TagTree shapes = DressedBox();
+    TagTree& upper = AddShape(shapes, "Garments.8", "Cloth", MakeSheet(2, 4, 7));
+    Store(upper, geometry::kSnapIndices, std::vector<int>(9, -1));
+    Store(upper, geometry::kSnapBarycentrics, std::vector<Vector3>(9));
+    Store(upper, geometry::kSnapHeights, std::vector<float>(9));
+    const auto slide = [&]
+    {
+        local_.Start(shapes);
+        auto& cloth = local_.Get<ClothBody>("Garments.8");
+        cloth.SetProperties(Tree("Snapping{Distance=0.5, Height=5}"));
+        cloth.UpdateProperties(upper, {}, {}, {}, false);
+        local_.scene->SetParameters(Tree("Gravity{x=900, y=-900}"));
+        local_.Advance(30);
+        return PositionsOf(cloth)[4].x - PositionsOf(Garment(local_))[kVertices / 2].x;
+    };
+    EXPECT_GT(slide(), 3);
+    Merge(Configuration(), Dotted("Physics.Rir.Engine.Snapping.Layered"));
+    EXPECT_LT(slide(), 1);
+}
+
 TEST_F(RirSceneTest, GoesOnFromASavedState)
 {
     using Scheme = CryptoPP::ECDSA<CryptoPP::ECP, CryptoPP::SHA384>;
