@@ -1,6 +1,7 @@
 #include "engine/texture/image.hpp"
 
 #include "codec/budget.hpp"
+#include "codec/bytes.hpp"
 #include "codec/image.hpp"
 
 #include <Imath/ImathBox.h>
@@ -19,6 +20,28 @@ namespace
 {
 
 constexpr std::string_view kExrSignature = "\x76\x2f\x31\x01";
+
+/// Whether the values in the header of each part are as long as they say. The library would make room for
+/// them first.
+bool HasWholeHeaders(std::string_view file)
+{
+    const orvan::codec::ByteReader reader{file};
+    constexpr std::uint32_t kHasParts = 0x1000;
+    const bool hasParts = reader.Get32(4) & kHasParts;
+    const auto skipText = [&](std::uint64_t offset)
+    { return std::min(file.find('\0', offset), file.size()) + 1; };
+    std::uint64_t offset = 8;
+    do
+    {
+        while (offset < file.size() && file[offset] != '\0')
+        {
+            const std::uint64_t size = skipText(skipText(offset)); // behind the name and the type
+            offset = size + 4 + reader.Get32(size);
+        }
+        ++offset;
+    } while (hasParts && offset < file.size() && file[offset] != '\0');
+    return offset <= file.size();
+}
 
 class MemoryStream : public Imf::IStream
 {
@@ -73,6 +96,8 @@ class ExrWrapper : public IImageWrapper
 public:
     bool SetCompressed(std::string_view bytes) override
     {
+        if (!HasWholeHeaders(bytes))
+            return false;
         try
         {
             stream_.emplace(bytes);
