@@ -350,7 +350,11 @@ void UKelvorSkeletalCharacterEntity::BoneTransformsFinalized()
         [&]
         {
             if (!CanBeRead())
+            {
+                if (guidedBody_ && std::exchange(isBodyGuided_, false))
+                    ORVAN_RAISE(diag::ArgumentError, "skeletal mesh is invalid");
                 return;
+            }
             const TArray<FTransform>& pose = FindLeader().GetBoneTransforms();
             const auto meshes = GetMeshes();
             const bool isExchanged = meshes != noticedMeshes_;

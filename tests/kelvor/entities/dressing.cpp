@@ -279,9 +279,15 @@ TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
     Run(2);
     EXPECT_THAT(project.TakeMessages(),
                 ::testing::StartsWith("Error occurred: simulated body has another topology: /"));
+    component->skeletalMesh = nullptr;
+    Run(2);
     component->skeletalMesh = figure;
     Run(30, 1);
     EXPECT_LT(MeasureDistance(*component), kWorn) << "with its own again";
+    component->skeletalMesh = nullptr;
+    Run(2);
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: skeletal mesh is invalid.|") << "once";
+    component->skeletalMesh = figure;
 
     Run(2, 1);
     const numeric::Vector3 last =
