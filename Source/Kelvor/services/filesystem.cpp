@@ -606,7 +606,7 @@ void UKelvorFilesystemService::Write(EKelvorResult& result, const FString& path,
         [&]
         {
             const fs::path target = FindPath(path);
-            if (append && fs::is_regular_file(target))
+            if (append)
             {
                 bits::fs::Append(target, AsText(source));
                 return;

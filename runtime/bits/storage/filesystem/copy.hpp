@@ -25,8 +25,8 @@ void Copy(const boost::filesystem::path& from, const boost::filesystem::path& to
 /// from the system's temporary folder. Raises a boost::filesystem::filesystem_error.
 void Move(const boost::filesystem::path& from, const boost::filesystem::path& to);
 
-/// Adds all bytes to the end of a file, or none, without a loss for others who do the same. Raises
-/// diag::IoError "file opening failed" or "file write failed".
+/// Adds all bytes to the end of a file, or none, without a loss for others who do the same. Makes the file if
+/// need be. Raises diag::IoError "file opening failed" or "file write failed".
 void Append(const boost::filesystem::path& path, std::string_view bytes);
 
 /// Removes a file, a link, or a folder with all that is in it, and returns how many there were. Raises a
