@@ -1,5 +1,6 @@
 #include "Source/Kelvor/services/simulation.hpp"
 
+#include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/system/statistics.hpp"
 #include "tests/kelvor/services/simulated_project.hpp"
 #include "tests/physics/simulator/module.hpp"
@@ -256,6 +257,27 @@ TEST_F(SimulationTest, FailsWhenTheSceneIsRefused)
     project.world.DestroyWorld();
     EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: world context is invalid.|");
+}
+
+TEST(UnawaitedSimulation, EndsWhenItsSceneIsRefused)
+{
+    SimulatedProject project("Runtime: {Execution: {Proactor: }, Communication: {Router: }}\n"
+                             "Physics: {Engine: {Profile: {Backend: Remote}}}\n");
+    auto* const messaging = NewObject<UKelvorMessagingService>();
+    messaging->AddToRoot();
+    EKelvorResult result{};
+    CallFunction(messaging, "Setup", result, project.tarsk.Get());
+    USheet* const sheet = NewObject<USheet>();
+    sheet->AddToRoot();
+    sheet->Bind(*project.service);
+    sheet->shapes = Tree("Garments{'7'=Paper}");
+    EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "as nobody waits for the answer";
+    for (int frame = 0; frame < 10'000 && project.service->Locked(); ++frame)
+        RunFrame(1.0 / 30);
+    EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked ");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type: Paper.|");
+    sheet->RemoveFromRoot();
+    messaging->RemoveFromRoot();
 }
 
 /// The old scene is still there when the new one is made, since the first call waits for it.
