@@ -10,8 +10,8 @@ namespace orvan::physics
 ///
 /// Each component must say what its vertices and triangles are in the whole garment ("Mapping"), and have
 /// texture coordinates, which are its flat shape unless it has "PlanarPositions". Raises NavigationError
-/// "fail to merge path" for a garment that is built already. An error leaves the garment as it was, so that
-/// it can be built once its mistake is corrected.
+/// "fail to merge path" for a garment that is built already. An error leaves the garment as it was, but
+/// in new nodes, so that it can be built once its mistake is corrected.
 void TailorGarment(TagTree& garment);
 
 /// Leads the triangles of a mesh through its welding mapping.
