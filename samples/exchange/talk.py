@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """Lets a triangle of cloth fall in the simulator, as any program that speaks WebSocket can.
 
-The subprotocol "tarsk-tjn" makes documents JSON. "$text" is what a node itself says beside its children, and
-"$binary" is the same as bytes.
+The subprotocol "tarsk-tjn" makes documents JSON. "$text" is what a node says itself beside its children. "$binary" is
+the same in base64 without "=", for bytes and for long texts.
 """
 import base64, json, os, socket, struct
 
@@ -15,24 +15,23 @@ while link.readline().strip():
     pass
 
 
-def ask(receiver, slot, content):
-    message = json.dumps({"LocalEndpoint": "Python", "RemoteEndpoint": {"$text": receiver, "Slot": slot},
+def ask(endpoint, slot, content):
+    message = json.dumps({"LocalEndpoint": "Python", "RemoteEndpoint": {"$text": endpoint, "Slot": slot},
                           "Content": content}).encode()
     link.write(b"\x82\xff" + struct.pack(">Q4x", len(message)) + message)  # masked by zeros
     link.flush()
     size = link.read(2)[1]
     if size > 125:
         size = int.from_bytes(link.read(2 if size == 126 else 8), "big")
-    return json.loads(link.read(size))["Content"]  # or there is an "Exception"
+    return json.loads(link.read(size))["Content"]  # An error has an "Exception" instead.
 
 
-def array(kind, *values):
-    return {"$binary": base64.b64encode(struct.pack(f"<{len(values)}{kind}", *values)).decode()}
+def pack(kind, *values):
+    return {"$binary": base64.b64encode(struct.pack(f"<{len(values)}{kind}", *values)).decode().rstrip("=")}
 
 
 print(ask("System.Router", "Echo", {"Greeting": "Hello"}))
-triangle = {"$text": "Cloth",
-            "Streams": {"Vertices": {"Positions": array("f", 0, 0, 0, 10, 0, 0, 0, 0, 10)}},
-            "Topology": {"Faces": {"Indices": array("i", 0, 1, 2)}}}
+triangle = {"$text": "Cloth", "Streams": {"Vertices": {"Positions": pack("f", 0, 0, 0, 10, 0, 0, 0, 0, 10)}},
+            "Topology": {"Faces": {"Indices": pack("i", 0, 1, 2)}}}
 print(ask("Physics.Remote.Peer", "SetScene", {"Graph": {"Triangle": triangle}}))
 print(ask("Physics.Remote.Peer", "Advance", {"Steps": 10, "Bodies": None, "StatsFilter": {"Position": None}}))

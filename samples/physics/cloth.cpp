@@ -229,6 +229,7 @@ private:
         {
             std::vector<Vector3> positions(cloth_.Get().GetVerticesNum());
             cloth_.Get().GetPositions(positions);
+            rt::bits::CheckIndex(gripped_, positions.size()); // The cloth may have no vertices.
             grabPoint_ = positions[gripped_];
         }
         else if (!grabPoint_)

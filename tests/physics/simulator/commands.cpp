@@ -1,5 +1,6 @@
 // What commands do to what is simulated.
 
+#include "physics/engine/grip.hpp"
 #include "runtime/bits/os/scoped_change.hpp"
 #include "samples/physics/advance.hpp"
 #include "tests/physics/simulator/module.hpp"
@@ -331,6 +332,13 @@ TEST_F(CommandTest, RefusesWhatItDoesNotKnow)
     module_.Advance(1);
     EXPECT_EQ(module_.errors.size(), 3u);
     EXPECT_NEAR(Place().y, 0, 0.2f);
+
+    TagTree shapes;
+    AddShape(shapes, "Sheet", "Cloth", {});
+    module_.Start(shapes);
+    Cloth().CreateGrip(0, "Soft")->SetupPointer({});
+    module_.Advance(1);
+    EXPECT_EQ(module_.errors.size(), 5u) << "There is no vertex to hold.";
 
     module_.scene = module_.engine->CreateScene(Tree("a=Gas"));
     ASSERT_TRUE(module_.RunUntil([this] { return module_.scene->GetBodies(); }));

@@ -177,6 +177,7 @@ private:
 
     void Opened(Connection& connection) override
     {
+        lastFailure_.clear();
         TakeUpWaiting(FindLink(connection)->second.waiting);
         Notify(peerConnected_, connection);
     }
@@ -317,9 +318,13 @@ private:
     /// not answered, so that no two errors answer each other.
     void ReportFailure(const TagTree& message, const TagTree& routing)
     {
-        log::Write(logger_, log::Severity::Warning, "Delivery failed (TcpAddress={},TcpPort={}).",
-                   FetchOr<std::string>(routing, "TcpAddress", "[unknown]"),
-                   FetchOr<std::string>(routing, "TcpPort", "unknown"));
+        std::string record = bits::str::CoerceFmt("Delivery failed (TcpAddress={},TcpPort={}).",
+                                                  FetchOr<std::string>(routing, "TcpAddress", "[unknown]"),
+                                                  FetchOr<std::string>(routing, "TcpPort", "unknown"));
+        // Many messages may be on their way to a process that has ended.
+        log::Write(logger_, record == lastFailure_ ? log::Severity::Debug : log::Severity::Warning, "{}",
+                   record);
+        lastFailure_ = std::move(record);
         if (HasException(message))
             return;
         router_.Reply(SetException(Bond::CreateResponse(message)));
@@ -337,6 +342,7 @@ private:
     std::shared_ptr<Listener> listener_;
     Links links_;
     Refusals refusals_;
+    std::string lastFailure_; ///< to deliver, since a connection was opened
     ConnectionManager routerConnections_;
 };
 

@@ -266,6 +266,11 @@ TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
         client_.router->Send(Tree("LocalEndpoint=Asker, Exception, RemoteEndpoint=" + address));
         client_.Poll();
         EXPECT_THAT(asker_.Take(), ElementsAre());
+        EXPECT_LE(std::ranges::count_if(
+                      log_.Take(), [](const std::string& record)
+                      { return record.starts_with("WARN Runtime.Communication.Tcp.Gateway: Delivery"); }),
+                  1)
+            << "However many messages there are, they are one outage.";
     }
 }
 
