@@ -257,7 +257,7 @@ public:
     virtual Status QV_GripVertexRelease() = 0;
 
     // Dumps
-    /// What QV_RestoreMaterials takes; see chunk.hpp.
+    /// What QV_RestoreMaterials takes; see saved_body.hpp.
     virtual Status QV_DumpMaterials(unsigned material, unsigned count, std::span<char> chunk) = 0;
     /// The whole state, as a binary document.
     virtual Status QV_Dump(std::span<char> dump) = 0;

@@ -42,7 +42,7 @@ void Library::UpdateCloths()
         if (!wearer && body.GetState().IsGuided())
             wearer = {body.GetCollider(), firstFace};
         else if (wearer && body.GetCloth())
-            wearer->garments.emplace(firstFace, body.GetCloth());
+            wearer->garments.insert_or_assign(firstFace, body.GetCloth()); // one may have no faces
     }
     for (RestoredBody& body : bodies_)
     {

@@ -46,8 +46,8 @@ void ChangeMaterials(std::span<MaterialProperties> materials, std::span<const in
 
 solver::Material MakeSolverMaterial(const MaterialProperties& properties)
 {
-    // The solver refuses numbers that no cloth has, and documents may hold any.
-    const auto bound = [](float value) { return std::clamp(value, 0.0f, 1e6f); };
+    // The solver refuses numbers that no cloth has, or can't divide by them, and documents may hold any.
+    const auto bound = [](float value) { return value > 1e-6f ? std::min(value, 1e6f) : 0; };
     constexpr MaterialProperties usual;
     solver::Material material;
     for (const MaterialProperty& property : kMaterialProperties)

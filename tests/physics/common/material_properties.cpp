@@ -22,4 +22,11 @@ TEST(MaterialProperties, TakeOnlyNumbers)
     EXPECT_EQ(materials[2].snappingHeight, 3);
 }
 
+TEST(MaterialProperties, GiveTheSolverNumbersThatItCanDivideBy)
+{
+    EXPECT_EQ(MakeSolverMaterial({.inverseMass = 1e-40f}).inverseMass, 0);
+    EXPECT_EQ(MakeSolverMaterial({.inverseMass = 1e30f}).inverseMass, 1e6f);
+    EXPECT_EQ(MakeSolverMaterial({}).inverseMass, 1);
+}
+
 } // namespace orvan::physics
