@@ -16,8 +16,10 @@ namespace
 template <typename T, typename Path>
 void Copy(Array<T>& target, const TagTree& mesh, const Path& path)
 {
-    if (const auto* const source = TryFetch(mesh, path))
-        target = Array<T>(source->begin(), source->end());
+    if (!Find(mesh, path))
+        return;
+    const auto& source = Fetch(mesh, path);
+    target = Array<T>(source.begin(), source.end());
 }
 
 template <typename T, typename Source, typename Get>
@@ -31,7 +33,7 @@ void Collect(Array<T>& target, const std::vector<Source>& source, const Get& get
 void MeasureEdges(SavedBody& body, const TagTree& garment)
 {
     Copy(body.lengths, garment, geometry::kEdgesLengths);
-    if (body.lengths.size() == 3 * body.triangles.size())
+    if (Find(garment, geometry::kEdgesLengths))
         return;
     body.lengths = Array<float>(3 * body.triangles.size(), 0);
     for (float* length = body.lengths.data(); const auto& [a, b, c] : body.triangles)

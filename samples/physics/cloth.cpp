@@ -64,8 +64,8 @@ public:
         if (wearer)
             wearer_ = {&dynamic_cast<const solver::Collider&>(wearer->GetShape())};
         world_.layers.push_back({&cloth_.Get()});
-        if (const auto* const lengths = TryFetch(garment_, geometry::kEdgesLengths))
-            cloth_.Get().SetEdgeLengths(*lengths);
+        if (Find(garment_, geometry::kEdgesLengths))
+            cloth_.Get().SetEdgeLengths(Fetch(garment_, geometry::kEdgesLengths));
         cloth_.SetPleats(physics::ReadPleats(garment_));
         cloth_.SetFasteners(physics::FindFastenedPairs(garment_));
         PassClothProperties(materials_, garment_, {}, true);
@@ -165,13 +165,13 @@ private:
     void UpdateMesh(const TagTree& content)
     {
         const TagTree& mesh = Resolve(content, "Mesh");
-        if (const auto* const lengths = TryFetch(mesh, geometry::kEdgesLengths))
+        if (Find(mesh, geometry::kEdgesLengths))
         {
-            cloth_.Get().SetEdgeLengths(*lengths);
+            cloth_.Get().SetEdgeLengths(Fetch(mesh, geometry::kEdgesLengths));
             blur_->Reset();
         }
-        if (const auto* const positions = TryFetch(mesh, kPositions))
-            cloth_.SetPositions(*positions);
+        if (Find(mesh, kPositions))
+            cloth_.SetPositions(Fetch(mesh, kPositions));
         Replace(mesh, {geometry::kEdgesLengths});
         if (Replace(mesh, {geometry::kPleatSets}))
             cloth_.SetPleats(physics::ReadPleats(garment_));

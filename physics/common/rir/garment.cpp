@@ -35,15 +35,14 @@ void RirKernelImpl::SetupLayeredSnapping(unsigned material, std::span<const Vect
     arePlacesSet_.set(material);
     Array<SnapRecord>& snaps = bodyData_.GetSnaps();
     const auto [first, count] = simulator_->GetVertices(material);
+    std::fill_n(snaps.begin() + first, count, SnapRecord());
     const std::size_t given =
         std::min({std::size_t{count}, barycentrics.size(), heights.size(), faces.size()});
     for (std::size_t vertex = 0; vertex < given; ++vertex)
     {
-        const bool isThere = geometry::IsInside(faces[vertex], simulator_->GetFaces(0).count);
-        snaps[first + vertex] = isThere
-                                    ? SnapRecord{static_cast<unsigned>(faces[vertex]), barycentrics[vertex].y,
-                                                 barycentrics[vertex].z, heights[vertex]}
-                                    : SnapRecord();
+        if (geometry::IsInside(faces[vertex], simulator_->GetFaces(0).count))
+            snaps[first + vertex] = {static_cast<unsigned>(faces[vertex]), barycentrics[vertex].y,
+                                     barycentrics[vertex].z, heights[vertex]};
     }
     if (Find(configuration_, Dotted("Physics.Rir.Engine.Snapping.Layered")) && simulator_->GetLayersNum() > 2)
         rir::FindLayeredPlaces(*this, material, GetVerticesTotal(), snaps);
