@@ -296,6 +296,40 @@ TEST_F(SimulationTest, IsStartedAnewWhileItWaits)
     EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked locked started ");
 }
 
+/// One that is bound before the others fails at each of these moments.
+TEST_F(SimulationTest, GoesOnWhateverAHandlerDoes)
+{
+    const UClass& wrongClass = FScriptClass("/Game/Wrong.Wrong_C", UObject::StaticClass())
+                                   .Function("Lock", [](UObject&, UKelvorDocumentReference*) { throw 1; })
+                                   .Function("Unlock", [](UObject&) { throw 1; })
+                                   .Function("Turn", [](UObject&, EKelvorSimulationState) { throw 1; })
+                                   .Function("Step", [](UObject&, float) { throw 1; })
+                                   .Make();
+    UObject* const wrong = NewObject(wrongClass);
+    UKelvorSimulationService& service = *project.service;
+    service.OnLocked = {};
+    service.OnUnlocked = {};
+    service.OnStateTransitioned = {};
+    service.OnPreStep = {};
+    service.OnPostSteps = {};
+    service.OnLocked.Add(wrong, "Lock");
+    service.OnUnlocked.Add(wrong, "Unlock");
+    service.OnStateTransitioned.Add(wrong, "Turn");
+    service.OnPreStep.Add(wrong, "Step");
+    service.OnPostSteps.Add(wrong, "Step");
+    sheet->Bind(service);
+
+    for (int time = 0; time < 2; ++time)
+    {
+        EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+        Run(2);
+        EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+        EXPECT_EQ(sheet->TakeEvents(),
+                  "locked started pre pre pre post pre pre pre pre post stopped unlocked ");
+    }
+    EXPECT_NE(project.TakeMessages(), "");
+}
+
 TEST_F(SimulationTest, LeavesNoTraceWhenItIsCollected)
 {
     auto* const unready = NewObject<UKelvorSimulationService>();
