@@ -213,8 +213,9 @@ void UKelvorTarsk::Adopt(std::shared_ptr<orvan::rt::Framework> framework, const 
 {
     ObjectTree& objects = framework->Objects();
     framework->RegisterPeer(orvan::rt::CreatePeer);
+    // A script that fails in every frame must not fill the disk.
     std::unique_ptr<log::Logger> logger =
-        Fetch<log::LoggingController>(objects).CreateLogger(loggerCategory, "Tarsk");
+        Fetch<log::LoggingController>(objects).CreateLimitedLogger(loggerCategory, "Tarsk");
     Register(objects, logger.get());
     log::Write(logger, log::Severity::Info, "Tarsk setup.");
     logger_ = std::move(logger);

@@ -214,6 +214,26 @@ TEST(Tarsk, ReportsNeverGoRound)
     EXPECT_EQ(project.TakeMessages(), "Error occurred: failure on demand.|");
 }
 
+TEST(Tarsk, KeepsTheLogShortWhenAScriptFailsAgainAndAgain)
+{
+    Project project;
+    ASSERT_EQ(project.Boot(), EKelvorResult::then) << project.messages;
+    UTestService* const service = NewObject<UTestService>();
+    EKelvorResult result{};
+    CallFunction(service, "Setup", result, project.tarsk.Get());
+    constexpr std::size_t kCalls = 3000;
+    for (std::size_t call = 0; call < kCalls; ++call)
+        CallFunction(service, "Fail", result);
+    CallFunction(project.tarsk.Get(), "Release");
+    const std::string log = project.folder.Read("log.txt");
+    std::size_t told = 0;
+    for (std::size_t place = log.find("failure on demand"); place != log.npos;
+         place = log.find("failure on demand", place + 1))
+        ++told;
+    EXPECT_GT(told, 0u);
+    EXPECT_LT(told, kCalls / 2);
+}
+
 TEST(Tarsk, ReportsToFilesWithoutAFramework)
 {
     Project project;
