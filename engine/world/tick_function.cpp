@@ -27,8 +27,8 @@ void FTickList::Run(float seconds)
             continue;
         const auto name = [&]
         {
-            const bool isThere = functions_[i] == function;
-            return std::string(isThere ? ToConstString(function->DiagnosticMessage()) : "A tick function");
+            const bool exists = functions_[i] == function; // it may have destroyed itself
+            return std::string(exists ? ToConstString(function->DiagnosticMessage()) : "A tick function");
         };
         Guard(name, [&] { function->ExecuteTick(seconds); });
     }
