@@ -396,6 +396,32 @@ TEST_F(TcpGatewayTest, MayBeDestroyedByAHandler)
     EXPECT_FALSE(client_.gateway);
 }
 
+TEST_F(TcpGatewayTest, MayBeDestroyedByAHandlerWithAllThatItRestsOn)
+{
+    for (const bool isConnected : {true, false})
+    {
+        GatewayProcess process(log_);
+        process.Start(ClientSettings(server_.port));
+        auto& signal = isConnected ? process.gateway->PeerConnected() : process.gateway->PeerDisconnected();
+        signal.connect(
+            [&](const const_string&)
+            {
+                process.gateway.reset();
+                process.router.reset();
+                process.proactor->Close();
+                process.proactor.reset();
+            });
+        if (!isConnected)
+            process.gateway->PeerConnected().connect([&](const const_string&) { server_.gateway.reset(); });
+        const auto isGone = [&]
+        {
+            process.Poll();
+            return !process.proactor;
+        };
+        EXPECT_TRUE(RunUntil(isGone, {&server_}));
+    }
+}
+
 TEST_F(TcpGatewayTest, TellsWhatItLeavesUnfinished)
 {
     const auto end = [this](GatewayProcess& process)
