@@ -36,7 +36,8 @@ std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, 
     }
     if (isReadable)
         return bits::ttree::FetchDuration<std::chrono::nanoseconds>(*setting);
-    detail::WarnOfSetting(logger, path, Text(*setting), bits::str::CoerceFmt("{} ns", fallback.count()));
+    const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(fallback);
+    detail::WarnOfSetting(logger, path, Text(*setting), bits::str::CoerceFmt("{} ms", milliseconds.count()));
     return fallback;
 }
 

@@ -318,7 +318,7 @@ TEST_F(TcpGatewayTest, TellsOfSettingsThatLeadNowhere)
     } cases[] = {
         {"Aceptor{Port=12540}", {"neither listens nor dials"}},
         {"Acceptor{Address=127.0.0.1, Port=twelve, ReacceptDelay=5}",
-         {"Name=ReacceptDelay,Value=5,Default=100000000 ns", "Name=Port,Value=twelve,Default=12530"}},
+         {"Name=ReacceptDelay,Value=5,Default=100 ms", "Name=Port,Value=twelve,Default=12530"}},
         {"Peers{{Resolver{Address=127.0.0.1, Port=1}, Connection=Next{ResourceName='/', Socket{NoDelay=yes}, "
          "Handshake{Timeout{Second=5}}}}}",
          {"Name=NoDelay,Value=yes,Default=the system's", "Name=Second,Value=5", "Name=Handshake.Timeout",
