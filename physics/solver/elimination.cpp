@@ -1,125 +1,110 @@
 #include "physics/solver/elimination.hpp"
 
-#include <ranges>
-
 namespace orvan::physics::solver
 {
 
-namespace
+Elimination::Elimination(const Lists& neighbours)
 {
-
-constexpr std::size_t kLeafSize = 24;
-/// Each phase works on the branches that end at this depth.
-constexpr int kPhaseDepths[] = {4, 2, 0};
-
-} // namespace
-
-Elimination::Elimination(const Lists& neighbours) : marks_(neighbours.size(), -1)
-{
-    for (auto& distances : distances_)
-        distances.resize(neighbours.size());
-    std::vector<int> all(neighbours.size());
-    std::iota(all.begin(), all.end(), 0);
-    if (all.empty())
-        return;
-    Dissect(neighbours, std::move(all), 0);
-
-    // What each node depends on: later vertices that it or its children are connected with.
+    const std::vector<Joint> joints = Dissect(neighbours);
     std::vector<int> nodeOf(neighbours.size());
     std::vector<int> order(neighbours.size());
-    int next = 0;
-    for (int node = 0; node < static_cast<int>(nodes_.size()); ++node)
-        for (int index = 0; index < nodes_[node].ownNum; ++index)
+    for (int number = 0, next = 0; number < static_cast<int>(joints.size()); ++number)
+        for (const int vertex : joints[number].vertices)
         {
-            const int vertex = vertices_[nodes_[node].firstVertex + index];
-            nodeOf[vertex] = node;
+            nodeOf[vertex] = number;
             order[vertex] = next++;
         }
-    std::vector<int> own = std::move(vertices_);
-    vertices_.clear();
+
     std::vector<int> placeAt(neighbours.size());
-    int placesNum = 0;
-    std::vector<int> mark(neighbours.size(), -1);
-    for (int number = 0; number < static_cast<int>(nodes_.size()); ++number)
+    std::vector<int> marks(neighbours.size(), -1);
+    for (int number = 0; number < static_cast<int>(joints.size()); ++number)
     {
-        Node& node = nodes_[number];
-        const int firstOwn = node.firstVertex;
-        node.firstVertex = static_cast<int>(vertices_.size());
+        // Later vertices that its own ones are connected with, or those that are eliminated below it.
         std::vector<int> dependents;
         const auto add = [&](int vertex)
         {
-            if (nodeOf[vertex] > number && std::exchange(mark[vertex], number) != number)
+            const int later = nodeOf[vertex];
+            if (later > number && joints[later].first <= number &&
+                std::exchange(marks[vertex], number) != number)
                 dependents.push_back(vertex);
         };
-        for (int index = 0; index < node.ownNum; ++index)
-        {
-            const int vertex = own[firstOwn + index];
-            vertices_.push_back(vertex);
-            for (const int neighbour : neighbours[vertex])
-                add(neighbour);
-        }
-        for (const int child : node.children)
+        for (const int vertex : joints[number].vertices)
+            std::ranges::for_each(neighbours[vertex], add);
+        for (const int child : joints[number].children)
             if (child >= 0)
-                for (int index = nodes_[child].ownNum; index < nodes_[child].allNum; ++index)
-                    add(vertices_[nodes_[child].firstVertex + index]);
+                std::ranges::for_each(GetDependents(nodes_[child]), add);
         std::ranges::sort(dependents, {}, [&](int vertex) { return order[vertex]; });
-        vertices_.insert(vertices_.end(), dependents.begin(), dependents.end());
-        node.allNum = node.ownNum + static_cast<int>(dependents.size());
-        node.firstPlace = placesNum;
-        placesNum += node.GetPlacesNum();
-
-        for (int index = 0; index < node.allNum; ++index)
-            placeAt[vertices_[node.firstVertex + index]] =
-                index < node.ownNum ? index : index - node.ownNum + node.GetPaddedNum();
-        for (const int child : node.children)
-        {
-            if (child < 0)
-                continue;
-            nodes_[child].firstTarget = static_cast<int>(targets_.size());
-            for (int index = nodes_[child].ownNum; index < nodes_[child].allNum; ++index)
-                targets_.push_back(placeAt[vertices_[nodes_[child].firstVertex + index]]);
-        }
-        node.firstFactor = factors_.size();
-        std::size_t size = 0;
-        for (int column = 0; column < node.GetPaddedNum(); column += 4)
-            size += node.GetPlacesNum() - column;
-        factors_.resize(factors_.size() + size);
+        AddNode(joints[number], dependents, placeAt);
     }
-    places_.resize(placesNum);
-    inverses_.resize(placesNum);
+    Divide(joints, neighbours.size());
+}
 
-    // Whole branches first, and then what holds them together. Waking threads takes longer than the rest.
-    const auto getPhase = [](const Node& node) {
-        return std::ranges::find_if(kPhaseDepths, [&](int depth) { return node.depth >= depth; }) -
-               kPhaseDepths;
-    };
-    phases_.resize(std::size(kPhaseDepths));
-    std::vector<int> taskOf(nodes_.size(), -1);
-    for (int number = static_cast<int>(nodes_.size()) - 1; number >= 0; --number)
+void Elimination::AddNode(const Joint& joint, std::span<const int> dependents, std::vector<int>& placeAt)
+{
+    Node node;
+    node.first = joint.first;
+    std::ranges::copy(joint.children, node.children);
+    node.firstVertex = static_cast<int>(vertices_.size());
+    node.ownNum = static_cast<int>(joint.vertices.size());
+    node.allNum = node.ownNum + static_cast<int>(dependents.size());
+    vertices_.insert(vertices_.end(), joint.vertices.begin(), joint.vertices.end());
+    vertices_.insert(vertices_.end(), dependents.begin(), dependents.end());
+
+    for (int index = 0; index < node.allNum; ++index)
+        placeAt[vertices_[node.firstVertex + index]] = node.GetPlace(index);
+    for (const int child : joint.children)
     {
-        const auto phase = getPhase(nodes_[number]);
-        if (taskOf[number] < 0)
-        {
-            taskOf[number] = static_cast<int>(phases_[phase].size());
-            phases_[phase].emplace_back();
-        }
-        phases_[phase][taskOf[number]].push_back(number);
-        for (const int child : nodes_[number].children)
-            if (child >= 0 && getPhase(nodes_[child]) == phase)
-                taskOf[child] = taskOf[number];
+        if (child < 0)
+            continue;
+        nodes_[child].firstTarget = static_cast<int>(targets_.size());
+        for (const int vertex : GetDependents(nodes_[child]))
+            targets_.push_back(placeAt[vertex]);
     }
-    for (auto& phase : phases_)
-        for (auto& task : phase)
-            std::ranges::reverse(task);
-    std::erase_if(phases_, [](const auto& phase) { return phase.empty(); });
+
+    node.firstPlace = static_cast<int>(places_.size());
+    places_.resize(places_.size() + node.GetPlacesNum());
+    inverses_.resize(places_.size());
+    node.firstFactor = factors_.size();
+    std::size_t factorsNum = 0;
+    for (int column = 0; column < node.GetPaddedNum(); column += 4)
+        factorsNum += node.GetPlacesNum() - column;
+    factors_.resize(factors_.size() + factorsNum);
+    nodes_.push_back(node);
+}
+
+/// Whole branches first, and then what holds them together.
+void Elimination::Divide(std::span<const Joint> joints, std::size_t verticesNum)
+{
+    // Waking more threads takes longer than what they would do.
+    constexpr std::size_t kLeastTask = 300;
+    std::vector<int> depths;
+    for (const int depth : {4, 2, 0})
+        if (depth == 0 || verticesNum >> depth > kLeastTask)
+            depths.push_back(depth);
+    const auto getPhase = [&](int number)
+    {
+        return std::ranges::find_if(depths, [&](int depth) { return joints[number].depth >= depth; }) -
+               depths.begin();
+    };
+
+    phases_.resize(joints.empty() ? 0 : depths.size());
+    for (int number = 0; number < static_cast<int>(joints.size()); ++number)
+    {
+        const auto phase = getPhase(number);
+        if (joints[number].depth != depths[phase])
+            continue;
+        std::vector<int>& task = phases_[phase].emplace_back();
+        for (int below = joints[number].first; below <= number; ++below)
+            if (getPhase(below) == phase)
+                task.push_back(below);
+    }
 }
 
 std::vector<int> Elimination::GetOrder() const
 {
     std::vector<int> order;
     for (const Node& node : nodes_)
-        order.insert(order.end(), vertices_.begin() + node.firstVertex,
-                     vertices_.begin() + node.firstVertex + node.ownNum);
+        std::ranges::copy(GetOwn(node), std::back_inserter(order));
     return order;
 }
 
@@ -129,193 +114,153 @@ void Elimination::Renumber(std::span<const int> numbers)
         vertex = numbers[vertex];
 }
 
-int Elimination::Dissect(const Lists& neighbours, std::vector<int> vertices, int depth)
+std::span<const int> Elimination::GetOwn(const Node& node) const
 {
-    Node node;
-    node.depth = depth;
-    if (vertices.size() > kLeafSize)
-    {
-        const int inside = marksNum_++;
-        for (const int vertex : vertices)
-            marks_[vertex] = inside;
-        // Returns the vertices that can be reached, by their distances.
-        const auto walk = [&](int start, std::vector<int>& distances)
-        {
-            const int visited = marksNum_++;
-            std::vector<int> found = {start};
-            marks_[start] = visited;
-            distances[start] = 0;
-            for (std::size_t next = 0; next < found.size(); ++next)
-                for (const int neighbour : neighbours[found[next]])
-                    if (marks_[neighbour] == inside)
-                    {
-                        marks_[neighbour] = visited;
-                        distances[neighbour] = distances[found[next]] + 1;
-                        found.push_back(neighbour);
-                    }
-            for (const int vertex : found)
-                marks_[vertex] = inside;
-            return found;
-        };
-        std::vector<int> halves[2];
-        std::vector<int> between;
-        std::vector<int> found = walk(vertices.front(), distances_[0]);
-        if (found.size() < vertices.size())
-        {
-            // Parts that have nothing to do with each other.
-            const int taken = marksNum_++;
-            for (const int vertex : vertices)
-            {
-                if (marks_[vertex] != inside)
-                    continue;
-                found = walk(vertex, distances_[0]);
-                for (const int other : found)
-                    marks_[other] = taken;
-                std::vector<int>& half = halves[halves[0].size() > halves[1].size()];
-                half.insert(half.end(), found.begin(), found.end());
-            }
-        }
-        else
-        {
-            const int start = walk(found.back(), distances_[0]).back();
-            const int end = walk(start, distances_[0]).back();
-            walk(end, distances_[1]);
-            // The middle between both ends, smoothed, as steps along the edges have too many ties.
-            std::vector<float> values[2] = {std::vector<float>(vertices.size()),
-                                            std::vector<float>(vertices.size())};
-            std::vector<int>& numbers = distances_[1];
-            for (std::size_t index = 0; index < vertices.size(); ++index)
-                values[0][index] =
-                    static_cast<float>(distances_[0][vertices[index]] - distances_[1][vertices[index]]);
-            for (std::size_t index = 0; index < vertices.size(); ++index)
-                numbers[vertices[index]] = static_cast<int>(index);
-            constexpr int kSmoothings = 10;
-            for (int smoothing = 0; smoothing < kSmoothings; ++smoothing)
-            {
-                for (std::size_t index = 0; index < vertices.size(); ++index)
-                {
-                    float sum = values[0][index];
-                    float count = 1;
-                    for (const int neighbour : neighbours[vertices[index]])
-                        if (marks_[neighbour] == inside)
-                        {
-                            sum += values[0][numbers[neighbour]];
-                            ++count;
-                        }
-                    values[1][index] = sum / count;
-                }
-                values[0].swap(values[1]);
-            }
-            std::vector<int> sorted(vertices.size());
-            std::iota(sorted.begin(), sorted.end(), 0);
-            const auto middle = sorted.begin() + static_cast<std::ptrdiff_t>(sorted.size() / 2);
-            std::ranges::nth_element(sorted, middle, {},
-                                     [&](int index) { return std::pair(values[0][index], index); });
-            const int second = marksNum_++;
-            for (auto at = middle; at != sorted.end(); ++at)
-                marks_[vertices[*at]] = second;
-            for (const int vertex : vertices)
-            {
-                const bool isSecond = marks_[vertex] == second;
-                const bool touches =
-                    !isSecond && std::ranges::any_of(neighbours[vertex], [&](int neighbour)
-                                                     { return marks_[neighbour] == second; });
-                (touches ? between : halves[isSecond]).push_back(vertex);
-            }
-        }
-        vertices = std::move(between);
-        for (int half = 0; half < 2; ++half)
-            if (!halves[half].empty())
-                node.children[half] = Dissect(neighbours, std::move(halves[half]), depth + 1);
-    }
-    node.firstVertex = static_cast<int>(vertices_.size());
-    node.ownNum = static_cast<int>(vertices.size());
-    vertices_.insert(vertices_.end(), vertices.begin(), vertices.end());
-    nodes_.push_back(node);
-    return static_cast<int>(nodes_.size()) - 1;
+    return {vertices_.data() + node.firstVertex, static_cast<std::size_t>(node.ownNum)};
 }
+
+std::span<const int> Elimination::GetDependents(const Node& node) const
+{
+    return {vertices_.data() + node.firstVertex + node.ownNum,
+            vertices_.data() + node.firstVertex + node.allNum};
+}
+
+/// What is given for the vertices and their neighbours.
+struct Elimination::Equations
+{
+    const Lists& neighbours;
+    std::span<const float> inverseMasses;
+    std::span<const float> anchors;
+    /// For each vertex, how stiff its connections are, and the node that it belongs to.
+    std::vector<const float*> stiffnessAt;
+    std::vector<int> nodeOf;
+};
+
+/// The equations of a node's vertices and their dependents, row by row. Those above the diagonal mean
+/// nothing.
+struct Elimination::Front
+{
+    float& At(int row, int column) { return rows[row * width + column / 4][column % 4]; }
+
+    int width = 0;
+    std::vector<Lanes> rows;
+};
 
 void Elimination::Factor(const Lists& neighbours, std::span<const float> inverseMasses,
                          std::span<const float> anchors, std::span<const float> stiffness)
 {
-    std::vector<int> starts(neighbours.size() + 1);
-    for (std::size_t vertex = 0; vertex < neighbours.size(); ++vertex)
-        starts[vertex + 1] = starts[vertex] + static_cast<int>(neighbours[vertex].size());
-    std::vector<std::vector<float>> rests(nodes_.size()); // what each node leaves to its parent
-    std::vector<int> placeAt(neighbours.size(), -1);
-    std::vector<float> front;
-    for (std::size_t number = 0; number < nodes_.size(); ++number)
+    Equations equations = {neighbours, inverseMasses, anchors, {}, std::vector<int>(neighbours.size())};
+    const float* first = stiffness.data();
+    for (int vertex = 0; vertex < static_cast<int>(neighbours.size()); ++vertex)
     {
-        const Node& node = nodes_[number];
-        const int size = node.GetPlacesNum();
-        const int padded = node.GetPaddedNum();
-        front.assign(static_cast<std::size_t>(size) * size, 0); // row by row, the lower half
-        const int* const vertices = vertices_.data() + node.firstVertex;
-        for (int index = 0; index < node.allNum; ++index)
-            placeAt[vertices[index]] = index < node.ownNum ? index : index - node.ownNum + padded;
-        for (int place = 0; place < node.ownNum; ++place)
-        {
-            const int vertex = vertices[place];
-            const float inverseMass = inverseMasses[vertex];
-            float sum = anchors[vertex] + (inverseMass > 0 ? 1 / inverseMass : 0);
-            const auto others = neighbours[vertex];
-            for (std::size_t index = 0; index < others.size(); ++index)
-            {
-                const float value = stiffness[starts[vertex] + index];
-                sum += value;
-                const int other = placeAt[others[index]];
-                if (other > place)
-                    front[static_cast<std::size_t>(other) * size + place] -= value;
-            }
-            front[static_cast<std::size_t>(place) * size + place] += sum;
-        }
-        for (int index = 0; index < node.allNum; ++index)
-            placeAt[vertices[index]] = -1;
-        for (const int child : node.children)
-        {
-            if (child < 0)
-                continue;
-            const int count = nodes_[child].allNum - nodes_[child].ownNum;
-            const int* const targets = targets_.data() + nodes_[child].firstTarget;
-            for (int row = 0; row < count; ++row)
-                for (int column = 0; column <= row; ++column)
-                    front[static_cast<std::size_t>(targets[row]) * size + targets[column]] +=
-                        rests[child][static_cast<std::size_t>(row) * count + column];
-            rests[child] = {};
-        }
+        equations.stiffnessAt.push_back(first);
+        first += neighbours[vertex].size();
+    }
+    for (int number = 0; number < static_cast<int>(nodes_.size()); ++number)
+        for (const int vertex : GetOwn(nodes_[number]))
+            equations.nodeOf[vertex] = number;
 
-        std::vector<float> scaled(size);
-        for (int column = 0; column < padded; ++column)
+    std::vector<Front> fronts(nodes_.size());
+    for (const auto& tasks : phases_)
+        ForBlocks(static_cast<int>(tasks.size()), 1,
+                  [&](int begin, int end)
+                  {
+                      std::vector<int> placeAt(neighbours.size(), -1);
+                      for (int task = begin; task < end; ++task)
+                          for (const int number : tasks[task])
+                          {
+                              const Node& node = nodes_[number];
+                              fronts[number] = Enter(number, equations, placeAt);
+                              for (const int child : node.children)
+                                  if (child >= 0)
+                                      TakeOver(nodes_[child], std::exchange(fronts[child], {}),
+                                               fronts[number]);
+                              Eliminate(node, fronts[number]);
+                          }
+                  });
+}
+
+Elimination::Front Elimination::Enter(int number, const Equations& equations, std::vector<int>& placeAt)
+{
+    const Node& node = nodes_[number];
+    Front front;
+    front.width = (node.GetPlacesNum() + 3) / 4;
+    front.rows.resize(static_cast<std::size_t>(front.width) * node.GetPlacesNum());
+    const std::span<const int> all = {vertices_.data() + node.firstVertex,
+                                      static_cast<std::size_t>(node.allNum)};
+    for (int index = 0; index < node.allNum; ++index)
+        placeAt[all[index]] = node.GetPlace(index);
+    for (int place = 0; place < node.ownNum; ++place)
+    {
+        const int vertex = all[place];
+        const float inverseMass = equations.inverseMasses[vertex];
+        const float mass = inverseMass > 0 ? equations.anchors[vertex] + 1 / inverseMass : 0;
+        inverses_[node.firstPlace + place] = mass; // until it is eliminated
+        float sum = mass;
+        const float* stiffness = equations.stiffnessAt[vertex];
+        for (const int other : equations.neighbours[vertex])
         {
-            const bool moves = column < node.ownNum && inverseMasses[vertices[column]] > 0;
-            const float inverse = moves ? 1 / front[static_cast<std::size_t>(column) * size + column] : 0;
-            inverses_[node.firstPlace + column] = inverse;
-            for (int row = column + 1; row < size; ++row)
-            {
-                float& value = front[static_cast<std::size_t>(row) * size + column];
-                scaled[row] = value;
-                value *= inverse;
-            }
-            for (int row = column + 1; row < size; ++row)
-            {
-                float* const values = front.data() + static_cast<std::size_t>(row) * size;
-                const float factor = values[column];
-                if (factor != 0)
-                    for (int other = column + 1; other <= row; ++other)
-                        values[other] -= factor * scaled[other];
-            }
+            const float value = *stiffness++;
+            sum += value;
+            const int otherNode = equations.nodeOf[other];
+            if (placeAt[other] > place)
+                front.At(placeAt[other], place) -= value;
+            else if (placeAt[other] < 0 && (otherNode < node.first || otherNode > number))
+                sum += value; // Nothing is known of the other one, which may go the opposite way.
         }
-        Lanes* factor = factors_.data() + node.firstFactor;
-        for (int column = 0; column < padded; column += 4)
-            for (int row = column; row < size; ++row, ++factor)
-                for (int lane = 0; lane < 4; ++lane)
-                    (*factor)[lane] =
-                        row > column + lane ? front[static_cast<std::size_t>(row) * size + column + lane] : 0;
-        const int count = size - padded;
-        rests[number].resize(static_cast<std::size_t>(count) * count);
-        for (int row = 0; row < count; ++row)
-            std::copy_n(front.data() + static_cast<std::size_t>(row + padded) * size + padded, row + 1,
-                        rests[number].data() + static_cast<std::size_t>(row) * count);
+        front.At(place, place) += sum;
+    }
+    for (const int vertex : all)
+        placeAt[vertex] = -1;
+    return front;
+}
+
+void Elimination::TakeOver(const Node& child, Front from, Front& front) const
+{
+    const int first = child.GetPaddedNum();
+    const int count = child.allNum - child.ownNum;
+    const int* const targets = targets_.data() + child.firstTarget;
+    for (int row = 0; row < count; ++row)
+        for (int column = 0; column <= row; ++column)
+            front.At(targets[row], targets[column]) += from.At(first + row, first + column);
+}
+
+void Elimination::Eliminate(const Node& node, Front& front)
+{
+    const int size = node.GetPlacesNum();
+    const int width = front.width;
+    Lanes* factors = factors_.data() + node.firstFactor;
+    std::vector<std::array<Lanes, 4>> across(width); // factors of four columns, for four rows each
+    for (int column = 0; column < node.GetPaddedNum(); column += 4)
+    {
+        float* const inverses = inverses_.data() + node.firstPlace + column;
+        for (int row = column; row < size; ++row)
+        {
+            Lanes& values = front.rows[row * width + column / 4];
+            Lanes factor = {};
+            const int lanesNum = std::min(row - column, 4);
+            for (int lane = 0; lane <= std::min(lanesNum, 3); ++lane)
+            {
+                for (int before = 0; before < lane; ++before)
+                    values[lane] -= values[before] * (lane < lanesNum ? factors[lane] : factor)[before];
+                if (lane < lanesNum)
+                    factor[lane] = values[lane] * inverses[lane];
+                else if (inverses[lane] > 0) // Whatever is rounded, nothing gets lighter than it is.
+                    inverses[lane] = 1 / std::max(values[lane], inverses[lane]);
+            }
+            factors[row - column] = factor;
+            for (int lane = 0; lane < 4; ++lane)
+                across[row / 4][lane][row % 4] = factor[lane];
+        }
+        for (int row = column + 4; row < size; ++row)
+        {
+            Lanes* const values = front.rows.data() + row * width;
+            const Lanes own = values[column / 4];
+            for (int other = column / 4 + 1; other <= row / 4; ++other)
+                values[other] -= across[other][0] * own[0] + across[other][1] * own[1] +
+                                 (across[other][2] * own[2] + across[other][3] * own[3]);
+        }
+        factors += size - column;
     }
 }
 

@@ -1,17 +1,19 @@
 #pragma once
 
+#include "physics/solver/dissection.hpp"
 #include "physics/solver/lanes.hpp"
-#include "physics/solver/lists.hpp"
-
-#include <functional>
 
 namespace orvan::physics::solver
 {
 
 /// Solves equations between the vertices of a mesh and their neighbours, directly.
 ///
-/// The mesh is halved again and again. What is left of it in the end is eliminated first, and the vertices
-/// between two halves after them, so that all threads have something to do.
+/// What is left when the mesh has been halved again and again is eliminated first, and the vertices between
+/// two halves after them, so that all threads have something to do. Results don't depend on how many there
+/// are.
+///
+/// Any mesh will do. Where one is so entangled that all would depend on all, neighbours in different parts
+/// only slow each other down.
 class Elimination
 {
 public:
@@ -22,7 +24,8 @@ public:
     void Renumber(std::span<const int> numbers);
 
     /// Takes for each vertex the inverse mass and how stiff it is anchored, and for each pair in the order of
-    /// the lists, how stiff it is. What has no inverse mass doesn't move.
+    /// the lists, how stiff it is. What has no inverse mass doesn't move. To be called again, on all threads,
+    /// when any of these has changed.
     void Factor(const Lists& neighbours, std::span<const float> inverseMasses, std::span<const float> anchors,
                 std::span<const float> stiffness);
 
@@ -60,13 +63,12 @@ public:
         }
     }
 
-    std::size_t GetSize() const { return factors_.size() * 4; }
-
 private:
     /// Vertices that are eliminated together.
     struct Node
     {
-        int depth = 0;
+        /// The first one below it. All from there to it are its branch.
+        int first = 0;
         /// Its vertices, with the later ones that they depend on behind them.
         int firstVertex = 0;
         int ownNum = 0;
@@ -80,10 +82,22 @@ private:
 
         int GetPaddedNum() const { return (ownNum + 3) & ~3; }
 
-        int GetPlacesNum() const { return GetPaddedNum() + allNum - ownNum; }
+        int GetPlacesNum() const { return GetPlace(allNum); }
+
+        int GetPlace(int index) const { return index < ownNum ? index : index - ownNum + GetPaddedNum(); }
     };
 
-    int Dissect(const Lists& neighbours, std::vector<int> vertices, int depth);
+    struct Equations;
+    struct Front;
+
+    std::span<const int> GetOwn(const Node& node) const;
+    std::span<const int> GetDependents(const Node& node) const;
+    void AddNode(const Joint& joint, std::span<const int> dependents, std::vector<int>& placeAt);
+    void Divide(std::span<const Joint> joints, std::size_t verticesNum);
+
+    Front Enter(int number, const Equations& equations, std::vector<int>& placeAt);
+    void TakeOver(const Node& child, Front from, Front& front) const;
+    void Eliminate(const Node& node, Front& front);
     void ReduceNode(const Node& node);
     void ExpandNode(const Node& node);
 
@@ -96,10 +110,6 @@ private:
     /// The inverse of the diagonal, for each place.
     std::vector<float> inverses_;
     std::vector<Lanes> places_;
-    // room to work in
-    std::vector<int> marks_;
-    std::vector<int> distances_[2];
-    int marksNum_ = 0;
 };
 
 } // namespace orvan::physics::solver

@@ -1,0 +1,25 @@
+#pragma once
+
+#include "physics/solver/lists.hpp"
+
+namespace orvan::physics::solver
+{
+
+/// Vertices that hold two parts of a mesh together, or a part that is too small to be halved.
+struct Joint
+{
+    std::vector<int> vertices;
+    /// The joints of both parts, or -1.
+    int children[2] = {-1, -1};
+    /// The first of all joints below this one, which end with it.
+    int first = 0;
+    int depth = 0;
+};
+
+/// Halves a mesh again and again. Children come before their parents, and the whole mesh's joint is the last.
+///
+/// No joint has more vertices than one of a surface would. Where a mesh is more entangled than that, a few
+/// neighbours are in different parts.
+std::vector<Joint> Dissect(const Lists& neighbours);
+
+} // namespace orvan::physics::solver
