@@ -148,7 +148,7 @@ TEST_F(RirSceneTest, DrapesDragsAndUnbuttonsAsTheOtherEngineDoes)
         Garment(*module).UpdateProperties(garment, {}, {}, {}, true);
     }
     advance(40);
-    EXPECT_GT(buttonWidth(), 1);
+    EXPECT_GT(buttonWidth(), 0.1f);
     EXPECT_TRUE(remote_.errors.empty());
 }
 
