@@ -66,6 +66,7 @@ public:
 
 private:
     void Load(const FString& path);
+    void LeaveScene();
     void SimulationLocked(UKelvorDocumentReference* shapesGraph);
     void SimulationStateTransitioned(EKelvorSimulationState state);
     void SimulationPostSteps(float seconds);

@@ -319,6 +319,23 @@ TEST_P(EditingTest, ChangesWhatIsAtRest)
     EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
 }
 
+TEST_P(EditingTest, TakesOffOneOfTwoGarments)
+{
+    auto* const undershirt = NewObject<UKelvorGarmentEntity>();
+    undershirt->AddToRoot();
+    EKelvorResult result{};
+    CallFunction(undershirt, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    Run(2);
+    auto& body = dynamic_cast<physics::ClothBody&>(*undershirt->GetBody());
+    const float place = body.GetParticlePosition(0).x;
+    CallFunction(undershirt, "Release");
+    undershirt->RemoveFromRoot();
+    Run(2);
+    EXPECT_GT(body.GetParticlePosition(0).x, place + 10'000) << "out of the other one's way";
+    EXPECT_NEAR(Yield().origin.z, 113, 12);
+}
+
 INSTANTIATE_TEST_SUITE_P(Engines, EditingTest, ::testing::Values("Remote", "RIR"));
 
 TEST_F(DressingTest, TakesThePoseOfItsLeader)
