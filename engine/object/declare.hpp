@@ -24,8 +24,9 @@
 //         return type;
 //     }
 //
-// Types and directions are read off the members; only names, defaults and what is odd are written. Included
-// by such sources and by nothing else.
+// Types and directions are read off the members; only names, defaults and what is odd are written. A first
+// parameter that is called "result" and is an enum gives the node one pin for each of its values, by which a
+// script goes on. Included by such sources and by nothing else.
 
 namespace orvan::numeric::sda
 {
