@@ -23,17 +23,27 @@ std::string DescribeCurrentException()
     }
     catch (const boost::exception& error)
     {
-        return boost::diagnostic_information(error);
+        return DescribeException(error);
     }
     catch (const std::exception& error)
     {
-        return boost::diagnostic_information(error);
+        return DescribeException(error);
     }
     catch (...)
     {
         // Boost would name the type of a thrown number here, which says nothing to a reader.
         return "No diagnostic information available.";
     }
+}
+
+std::string DescribeException(const boost::exception& error)
+{
+    return boost::diagnostic_information(error);
+}
+
+std::string DescribeException(const std::exception& error)
+{
+    return boost::diagnostic_information(error);
 }
 
 } // namespace orvan::rt::diag

@@ -147,6 +147,9 @@ decltype(auto) Annotate(const Action& action, const Details&... details)
 
 /// The text that describes the exception being handled: place, type, standard text and every detail.
 std::string DescribeCurrentException();
+/// The same of a given error. One that is of both classes is described whole by either.
+std::string DescribeException(const boost::exception& error);
+std::string DescribeException(const std::exception& error);
 
 namespace detail
 {

@@ -77,80 +77,18 @@ void AddNameAndMessage(const DocComposer& record)
     }
 }
 
-/// The first match counts. All in one, as each `throw` takes as long as writing a record.
-const char* ClassifyException()
+template <typename Describe>
+std::string TryToDescribe(args::Propagation propagation, const Describe& describe)
 {
     try
     {
-        throw;
-    }
-    catch (const FatalError&)
-    {
-        return "Fatal";
-    }
-    catch (const bits::ttree::AccessError&)
-    {
-        return "Construe";
-    }
-    catch (const CastError&)
-    {
-        return "Construe";
-    }
-    catch (const LookupError&)
-    {
-        return "Construe";
-    }
-    catch (const ParseError&)
-    {
-        return "Composition";
-    }
-    catch (const ValueError&)
-    {
-        return "Value";
-    }
-    catch (const std::logic_error&)
-    {
-        return "Logic";
-    }
-    catch (const IoError&)
-    {
-        return "Io";
-    }
-    catch (const std::ios_base::failure&)
-    {
-        return "Io";
-    }
-    catch (const OsError&)
-    {
-        return "Io";
-    }
-    catch (const std::system_error&)
-    {
-        return "Os";
-    }
-    catch (const boost::system::system_error&)
-    {
-        return "Os";
-    }
-    catch (const std::runtime_error&)
-    {
-        return "Runtime";
-    }
-    catch (const std::bad_alloc&)
-    {
-        return "Runtime";
-    }
-    catch (const boost::exception&)
-    {
-        return "Generic";
-    }
-    catch (const std::exception&)
-    {
-        return "Generic";
+        return describe();
     }
     catch (...)
     {
-        return "Unknown";
+        if (propagation == args::Propagation::Rethrow)
+            throw;
+        return "Exception formatting failed.";
     }
 }
 
@@ -239,15 +177,94 @@ TagTree MakeExceptionRecord(args::Propagation propagation)
 
 std::string MakeExceptionDescription(args::Propagation propagation)
 {
+    return TryToDescribe(propagation, [] { return DescribeCurrentException(); });
+}
+
+std::string MakeExceptionDescription(const boost::exception& error, args::Propagation propagation)
+{
+    return TryToDescribe(propagation, [&] { return DescribeException(error); });
+}
+
+std::string MakeExceptionDescription(const std::exception& error, args::Propagation propagation)
+{
+    return TryToDescribe(propagation, [&] { return DescribeException(error); });
+}
+
+const_string ClassifyException()
+{
+    assert(std::current_exception());
+    // The first match counts. All in one, as each `throw` takes as long as writing a record.
     try
     {
-        return DescribeCurrentException();
+        throw;
+    }
+    catch (const FatalError&)
+    {
+        return "Fatal";
+    }
+    catch (const bits::ttree::AccessError&)
+    {
+        return "Construe";
+    }
+    catch (const CastError&)
+    {
+        return "Construe";
+    }
+    catch (const LookupError&)
+    {
+        return "Construe";
+    }
+    catch (const ParseError&)
+    {
+        return "Composition";
+    }
+    catch (const ValueError&)
+    {
+        return "Value";
+    }
+    catch (const std::logic_error&)
+    {
+        return "Logic";
+    }
+    catch (const IoError&)
+    {
+        return "Io";
+    }
+    catch (const std::ios_base::failure&)
+    {
+        return "Io";
+    }
+    catch (const OsError&)
+    {
+        return "Io";
+    }
+    catch (const std::system_error&)
+    {
+        return "Os";
+    }
+    catch (const boost::system::system_error&)
+    {
+        return "Os";
+    }
+    catch (const std::runtime_error&)
+    {
+        return "Runtime";
+    }
+    catch (const std::bad_alloc&)
+    {
+        return "Runtime";
+    }
+    catch (const boost::exception&)
+    {
+        return "Generic";
+    }
+    catch (const std::exception&)
+    {
+        return "Generic";
     }
     catch (...)
     {
-        if (propagation == args::Propagation::Rethrow)
-            throw;
-        return "Exception formatting failed.";
+        return "Unknown";
     }
 }
 

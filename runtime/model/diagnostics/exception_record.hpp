@@ -3,10 +3,12 @@
 #include "runtime/bits/container/ttree/core.hpp"
 #include "runtime/bits/error/error.hpp"
 
+#include <exception>
 #include <string>
 #include <string_view>
 
-// How an exception is reported. These functions are called while it is being handled, and leave it in place.
+// How an exception is reported. Functions that aren't given one are called while it is being handled, and
+// leave it in place.
 
 namespace orvan::rt::diag
 {
@@ -40,6 +42,15 @@ TagTree MakeExceptionRecord(args::Propagation propagation = args::Propagation::S
 
 /// The record's "Details". If making them fails and that is suppressed, they say so.
 std::string MakeExceptionDescription(args::Propagation propagation = args::Propagation::Suppress);
+
+/// The same of a given error.
+std::string MakeExceptionDescription(const boost::exception& error,
+                                     args::Propagation propagation = args::Propagation::Suppress);
+std::string MakeExceptionDescription(const std::exception& error,
+                                     args::Propagation propagation = args::Propagation::Suppress);
+
+/// The record's "Category".
+const_string ClassifyException();
 
 /// What went wrong, where and with what, in one line for the user of a program:
 ///

@@ -527,6 +527,21 @@ private:
     std::map<std::string, std::shared_ptr<RecordBudget>> budgets_;
 };
 
+void WriteDescription(const std::unique_ptr<Logger>& logger, const std::string& description,
+                      diag::args::Propagation propagation)
+{
+    try
+    {
+        BOOST_LOG_NAMED_SCOPE("Exception");
+        log::Write(logger, Severity::Error, "{}", description);
+    }
+    catch (...)
+    {
+        if (propagation == diag::args::Propagation::Rethrow)
+            throw;
+    }
+}
+
 } // namespace
 
 std::unique_ptr<LoggingController> CreateLoggingController()
@@ -536,16 +551,19 @@ std::unique_ptr<LoggingController> CreateLoggingController()
 
 void LogCurrentException(const std::unique_ptr<Logger>& logger, diag::args::Propagation propagation)
 {
-    try
-    {
-        BOOST_LOG_NAMED_SCOPE("Exception");
-        log::Write(logger, Severity::Error, "{}", MakeExceptionDescription(propagation));
-    }
-    catch (...)
-    {
-        if (propagation == diag::args::Propagation::Rethrow)
-            throw;
-    }
+    WriteDescription(logger, MakeExceptionDescription(propagation), propagation);
+}
+
+void LogException(const std::unique_ptr<Logger>& logger, const boost::exception& error,
+                  diag::args::Propagation propagation)
+{
+    WriteDescription(logger, MakeExceptionDescription(error, propagation), propagation);
+}
+
+void LogException(const std::unique_ptr<Logger>& logger, const std::exception& error,
+                  diag::args::Propagation propagation)
+{
+    WriteDescription(logger, MakeExceptionDescription(error, propagation), propagation);
 }
 
 } // namespace orvan::rt::diag::log

@@ -96,6 +96,11 @@ std::unique_ptr<LoggingController> CreateLoggingController();
 /// Writes the exception being handled, if there is a logger.
 void LogCurrentException(const std::unique_ptr<Logger>& logger,
                          diag::args::Propagation propagation = diag::args::Propagation::Suppress);
+/// The same of a given error.
+void LogException(const std::unique_ptr<Logger>& logger, const boost::exception& error,
+                  diag::args::Propagation propagation = diag::args::Propagation::Suppress);
+void LogException(const std::unique_ptr<Logger>& logger, const std::exception& error,
+                  diag::args::Propagation propagation = diag::args::Propagation::Suppress);
 
 } // namespace orvan::rt::diag::log
 

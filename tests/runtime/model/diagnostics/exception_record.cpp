@@ -75,6 +75,21 @@ TEST(ExceptionRecord, TellsWhatWasThrown)
     }
 }
 
+TEST(ExceptionRecord, DescribesAGivenErrorAsTheOneBeingHandled)
+{
+    try
+    {
+        ORVAN_RAISE(ValueError, "phrase");
+    }
+    catch (const boost::exception& error)
+    {
+        EXPECT_EQ(MakeExceptionDescription(error), MakeExceptionDescription());
+        EXPECT_EQ(MakeExceptionDescription(dynamic_cast<const std::exception&>(error)),
+                  MakeExceptionDescription());
+        EXPECT_EQ(ClassifyException(), "Value");
+    }
+}
+
 TEST(ExceptionRecord, CopiesTheContentOfAnError)
 {
     const TagTree content = Tree("a=1{b}");

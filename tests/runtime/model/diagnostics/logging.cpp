@@ -72,6 +72,7 @@ TEST(Logging, WritesOneLineForARecord)
     {
         LogCurrentException(logger);
     }
+    LogException(logger, std::runtime_error("given"));
 
     const std::string start = "20[0-9][0-9]-[01][0-9]-[0-3][0-9] [0-2][0-9]:[0-5][0-9]:[0-5][0-9]"
                               "\\.[0-9][0-9][0-9][0-9][0-9][0-9] \\[[0-9]+\\] ";
@@ -81,7 +82,8 @@ TEST(Logging, WritesOneLineForARecord)
         ElementsAre(MatchesRegex(start + "INFO Runtime.Test " + address + " > - Text \\(Count=3\\)\\."),
                     MatchesRegex(start + "FATAL Other \\(channel\\) > - a\\\\r\\\\nb\\\\n"),
                     MatchesRegex(start + "ERROR Runtime.Test " + address +
-                                 " >Exception - No diagnostic information available\\.")));
+                                 " >Exception - No diagnostic information available\\."),
+                    MatchesRegex(start + "ERROR Runtime.Test .* >Exception - .*runtime_error.*given.*")));
 }
 
 TEST(Logging, MovesFromTheBootstrapLogToTheConfiguredSinks)

@@ -4,6 +4,7 @@
 #include "runtime/bits/container/ttree/serialization/byte_sink.hpp"
 
 #include <cstdint>
+#include <iosfwd>
 #include <string_view>
 
 // Every document format is a reader and a writer: a function from bytes to a tree and one from a tree to a
@@ -149,6 +150,8 @@ void SaveXml(ByteSink& sink, const TagTree& document, const XmlSaveOptions& opti
 
 TagTree LoadYaml(std::string_view text, const ParserLimits& limits = {});
 void SaveYaml(ByteSink& sink, const TagTree& document, const YamlSaveOptions& options = {});
+/// With text payloads of any length as they are. The stream is left bad if it doesn't take all.
+std::ostream& WriteYaml(std::ostream& stream, const TagTree& document);
 
 /// The characters that every format accepts in a tag: letters, digits, "-" and "_".
 constexpr bool IsTagCharacter(char character)

@@ -224,4 +224,10 @@ void SaveYaml(ByteSink& sink, const TagTree& document, const YamlSaveOptions& op
     YamlWriter(sink, options).WriteDocument(document);
 }
 
+std::ostream& WriteYaml(std::ostream& stream, const TagTree& document)
+{
+    WriteToStream(stream, [&](ByteSink& sink) { SaveYaml(sink, document, {.charPayloadLimit = 0}); });
+    return stream;
+}
+
 } // namespace orvan::rt::bits::ttree

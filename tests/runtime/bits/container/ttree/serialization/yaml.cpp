@@ -2,7 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <numeric>
+#include <sstream>
 #include <vector>
 
 namespace orvan::rt::bits::ttree
@@ -195,6 +197,16 @@ TEST(SaveYaml, ChoosesAFormForEachNode)
         EXPECT_EQ(ToYaml(Node(node), options), text);
 
     EXPECT_EQ(RefusalOf([] { ToYaml(Tree("a.b")); }), "invalid tag character, value .");
+}
+
+TEST(SaveYaml, WritesToAStream)
+{
+    const std::string letters(100, 'x');
+    std::ostringstream stream;
+    EXPECT_TRUE(WriteYaml(stream, Tree("A=" + letters)));
+    EXPECT_EQ(stream.str(), "A: " + letters + "\n");
+    std::ofstream full("/dev/full");
+    EXPECT_FALSE(WriteYaml(full, Tree("A=" + std::string(100'000, 'x'))));
 }
 
 TEST(SaveYaml, WritesWhatLoadYamlReads)
