@@ -141,6 +141,18 @@ void Message(benchmark::State& state)
     }
 }
 
+template <typename Tree>
+void CopyMessage(benchmark::State& state)
+{
+    Tree message;
+    BuildMessage(message);
+    for (auto _ : state)
+    {
+        Tree copy(message);
+        benchmark::DoNotOptimize(&copy);
+    }
+}
+
 void StaticPath(benchmark::State& state)
 {
     static constexpr auto kPath = Tag("Streams") / "Vertices" / "Positions";
@@ -193,6 +205,8 @@ BENCHMARK(LookUp<PropertyTree>);
 BENCHMARK(LookUp<TagTree>);
 BENCHMARK(Message<PropertyTree>);
 BENCHMARK(Message<TagTree>);
+BENCHMARK(CopyMessage<PropertyTree>);
+BENCHMARK(CopyMessage<TagTree>);
 BENCHMARK(NestedHashMaps);
 BENCHMARK(StaticPath);
 BENCHMARK(MoveArrayIntoDocument)->Arg(1 << 10)->Arg(100 << 20);

@@ -4,6 +4,8 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/os/random.hpp"
 
+#include <boost/container/small_vector.hpp>
+
 #include <algorithm>
 #include <cassert>
 #include <cstdlib>
@@ -164,7 +166,8 @@ template <typename Payload>
 struct BasicTagTree<Payload>::Record : Tagged
 {
     Record* next;
-    std::size_t position : 63;
+    Record* previous;
+    std::size_t place : 63; ///< in the order, whose first places may be free
     std::size_t isWatched : 1 = false;
 
     ~Record()
@@ -190,31 +193,64 @@ struct BasicTagTree<Payload>::Children
 
     std::size_t size = 0;
     std::size_t capacity = kFirstCapacity;
+    /// The place of the first child. Those before it became free when others were erased.
+    std::size_t first = 0;
     std::size_t bucketCount = 1;
     Record** buckets = nullptr;
     Record* onlyBucket = nullptr;
     /// Links the blocks that wait for their destruction, so that it needs neither recursion nor memory.
     Children* nextDoomed = nullptr;
-    /// The records that came with a copy, in a block of their own, which spares an allocation for each.
+    /// The records that came with a copy, in one block, which spares an allocation for each. The block begins
+    /// with them, and this stands behind them until it grows.
     Record* copied = nullptr;
     Record* copiedEnd = nullptr;
     Tagged* order[1];
 
-    Record& At(std::size_t position) { return static_cast<Record&>(*order[position]); }
+    Record& At(std::size_t position) { return static_cast<Record&>(*order[first + position]); }
+
+    void Put(Tagged* child, std::size_t place)
+    {
+        order[place] = child;
+        static_cast<Record*>(child)->place = place;
+    }
 
     static std::size_t BlockSize(std::size_t capacity)
     {
         return offsetof(Children, order) + capacity * sizeof(Record*);
     }
 
-    static Children* Make(std::size_t capacity)
+    static void* Allocate(std::size_t size)
     {
-        void* const block = std::malloc(BlockSize(capacity));
-        if (!block)
-            throw std::bad_alloc();
-        Children* const children = new (block) Children;
-        children->capacity = capacity;
+        if (void* const block = std::malloc(size))
+            return block;
+        throw std::bad_alloc();
+    }
+
+    static Children* Make() { return new (Allocate(BlockSize(kFirstCapacity))) Children; }
+
+    /// With room for copies of as many records.
+    static Children* MakeForCopies(std::size_t count)
+    {
+        Record* const copied = static_cast<Record*>(Allocate(count * sizeof(Record) + BlockSize(count)));
+        Children* const children = new (copied + count) Children;
+        children->capacity = count;
+        children->copied = copied;
+        children->copiedEnd = copied + count;
         return children;
+    }
+
+    bool IsBehindCopies() const { return static_cast<const void*>(this) == copiedEnd; }
+
+    Children* Grow()
+    {
+        const std::size_t size = BlockSize(2 * capacity);
+        Children* grown;
+        if (IsBehindCopies())
+            grown = static_cast<Children*>(std::memcpy(Allocate(size), this, BlockSize(capacity)));
+        else if (!(grown = static_cast<Children*>(std::realloc(static_cast<void*>(this), size))))
+            throw std::bad_alloc();
+        grown->capacity *= 2;
+        return grown;
     }
 
     void Destroy(Record* record)
@@ -227,9 +263,11 @@ struct BasicTagTree<Payload>::Children
 
     void Free()
     {
-        std::free(copied);
         std::free(buckets);
-        std::free(this);
+        Record* const block = copied;
+        if (!IsBehindCopies())
+            std::free(this);
+        std::free(block);
     }
 
     Record** Buckets() { return buckets ? buckets : &onlyBucket; }
@@ -244,6 +282,23 @@ struct BasicTagTree<Payload>::Children
         while (record && !tag(record->tag))
             record = record->next;
         return record;
+    }
+
+    void Link(Record* record)
+    {
+        Record*& bucket = BucketOf(TagMatcher(record->tag));
+        record->previous = nullptr;
+        record->next = bucket;
+        if (bucket)
+            bucket->previous = record;
+        bucket = record;
+    }
+
+    void Unlink(Record* record)
+    {
+        (record->previous ? record->previous->next : BucketOf(TagMatcher(record->tag))) = record->next;
+        if (record->next)
+            record->next->previous = record->previous;
     }
 
     /// Spreads the children over new buckets; in each chain they keep their order.
@@ -270,9 +325,7 @@ struct BasicTagTree<Payload>::Children
             while (reversed)
             {
                 Record* const next = reversed->next;
-                Record*& bucket = BucketOf(TagMatcher(reversed->tag));
-                reversed->next = bucket;
-                bucket = reversed;
+                Link(reversed);
                 reversed = next;
             }
         }
@@ -289,7 +342,7 @@ BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.p
         BasicTagTree* target;
     };
 
-    std::vector<Pending> pending;
+    boost::container::small_vector<Pending, 16> pending;
     if (other.Size() > 0)
         pending.push_back({&other, this});
     try
@@ -300,16 +353,12 @@ BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.p
             pending.pop_back();
 
             Children& from = *source->children_;
-            Children& to = *(target->children_ = Children::Make(from.size));
-            to.copied = static_cast<Record*>(std::malloc(from.size * sizeof(Record)));
-            if (!to.copied)
-                throw std::bad_alloc();
-            to.copiedEnd = to.copied + from.size;
+            Children& to = *(target->children_ = Children::MakeForCopies(from.size));
             for (std::size_t position = 0; position < from.size; ++position)
             {
-                const Tagged& child = *from.order[position];
+                const Tagged& child = from.At(position);
                 to.order[position] = new (to.copied + position)
-                    Record{{child.tag, BasicTagTree(child.tree.payload)}, nullptr, position};
+                    Record{{child.tag, BasicTagTree(child.tree.payload)}, nullptr, nullptr, position};
                 to.size = position + 1;
                 if (child.tree.Size() > 0)
                     pending.push_back({&child.tree, &to.order[position]->tree});
@@ -326,10 +375,13 @@ BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.p
             for (std::size_t index = 0; index < from.bucketCount; ++index)
             {
                 Record** link = to.Buckets() + index;
+                Record* previous = nullptr;
                 for (const Record* record = from.Buckets()[index]; record; record = record->next)
                 {
-                    *link = &to.At(record->position);
-                    link = &(*link)->next;
+                    *link = to.copied + (record->place - from.first);
+                    (*link)->previous = previous;
+                    previous = *link;
+                    link = &previous->next;
                 }
             }
         }
@@ -350,7 +402,7 @@ std::size_t BasicTagTree<Payload>::Size() const noexcept
 template <typename Payload>
 auto BasicTagTree<Payload>::Order() const noexcept -> Tagged* const*
 {
-    return children_ ? children_->order : nullptr;
+    return children_ ? children_->order + children_->first : nullptr;
 }
 
 template <typename Payload>
@@ -363,7 +415,7 @@ auto BasicTagTree<Payload>::at(std::size_t index) const -> const Tagged&
             ORVAN_RAISE(LookupError, "unable to index empty tree", ordinal, diag::SizeInfo(0));
         ORVAN_RAISE(LookupError, "index is out of range", ordinal, diag::SizeInfo(Size()));
     }
-    return *children_->order[index];
+    return children_->At(index);
 }
 
 template <typename Payload>
@@ -391,7 +443,7 @@ auto BasicTagTree<Payload>::FindNth(std::int64_t ordinal) noexcept -> Tagged*
     const std::size_t count = Size();
     // A negative ordinal becomes count + ordinal, which wraps to a huge position when it is out of range.
     const std::size_t position = static_cast<std::size_t>(ordinal) + (ordinal < 0 ? count : 0);
-    return position < count ? children_->order[position] : nullptr;
+    return position < count ? &children_->At(position) : nullptr;
 }
 
 template <typename Payload>
@@ -401,9 +453,9 @@ auto BasicTagTree<Payload>::NextWithSameTag(Tagged& child) noexcept -> Tagged*
 }
 
 template <typename Payload>
-std::size_t BasicTagTree<Payload>::PositionOf(const Tagged& child) noexcept
+std::size_t BasicTagTree<Payload>::PositionOf(const Tagged& child) const noexcept
 {
-    return static_cast<const Record&>(child).position;
+    return static_cast<const Record&>(child).place - children_->first;
 }
 
 template <typename Payload>
@@ -411,34 +463,37 @@ auto BasicTagTree<Payload>::Emplace(std::size_t position, TagKey tag, BasicTagTr
 {
     assert(position <= Size());
     if (!children_)
-        children_ = Children::Make(Children::kFirstCapacity);
-    if (children_->size == children_->capacity)
-    {
-        const std::size_t capacity = 2 * children_->capacity;
-        void* const block = std::realloc(children_, Children::BlockSize(capacity));
-        if (!block)
-            throw std::bad_alloc();
-        children_ = static_cast<Children*>(block);
-        children_->capacity = capacity;
-    }
-    Record* const record = new Record{{tag.ToTag(), std::move(tree)}, nullptr, position};
+        children_ = Children::Make();
+    if (children_->first + children_->size == children_->capacity)
+        MakeRoom();
+    Record* const record = new Record{{tag.ToTag(), std::move(tree)}, nullptr, nullptr, 0};
 
     Children& children = *children_;
-    for (std::size_t later = children.size; later > position; --later)
-    {
-        children.order[later] = children.order[later - 1];
-        children.At(later).position = later;
-    }
-    children.order[position] = record;
+    const std::size_t place = children.first + position;
+    for (std::size_t later = children.first + children.size; later > place; --later)
+        children.Put(children.order[later - 1], later);
+    children.Put(record, place);
     ++children.size;
 
     if (children.size >
         (children.buckets ? Children::kMaxLoad * children.bucketCount : Children::kMaxUnhashed))
         children.Rehash(4 * std::max(children.bucketCount, Children::kMaxUnhashed));
-    Record*& bucket = children.BucketOf(TagMatcher(record->tag));
-    record->next = bucket;
-    bucket = record;
+    children.Link(record);
     return *record;
+}
+
+template <typename Payload>
+void BasicTagTree<Payload>::MakeRoom()
+{
+    Children& children = *children_;
+    if (children.first > children.size)
+    {
+        for (std::size_t place = 0; place < children.size; ++place)
+            children.Put(children.order[children.first + place], place);
+        children.first = 0;
+        return;
+    }
+    children_ = children.Grow();
 }
 
 template <typename Payload>
@@ -456,18 +511,23 @@ template <typename Payload>
 void BasicTagTree<Payload>::Erase(Tagged& child) noexcept
 {
     Record* const record = static_cast<Record*>(&child);
-    assert(FindNth(static_cast<std::int64_t>(record->position)) == record); // a child of this very node
+    assert(FindNth(static_cast<std::int64_t>(PositionOf(child))) == record); // a child of this very node
     Children& children = *children_;
-    Record** link = &children.BucketOf(TagMatcher(record->tag));
-    while (*link != record)
-        link = &(*link)->next;
-    *link = record->next;
+    children.Unlink(record);
 
+    // The shorter side moves up.
+    const std::size_t end = children.first + children.size;
     --children.size;
-    for (std::size_t position = record->position; position < children.size; ++position)
+    if (record->place - children.first < end - record->place)
     {
-        children.order[position] = children.order[position + 1];
-        children.At(position).position = position;
+        for (std::size_t place = record->place; place > children.first; --place)
+            children.Put(children.order[place - 1], place);
+        ++children.first;
+    }
+    else
+    {
+        for (std::size_t place = record->place; place + 1 < end; ++place)
+            children.Put(children.order[place + 1], place);
     }
     children.Destroy(record);
 }
@@ -510,8 +570,8 @@ bool BasicTagTree<Payload>::Equal(const BasicTagTree& left, const BasicTagTree& 
             return false;
         for (std::size_t position = 0; position < pair.left->Size(); ++position)
         {
-            const Tagged& leftChild = *pair.left->children_->order[position];
-            const Tagged& rightChild = *pair.right->children_->order[position];
+            const Tagged& leftChild = pair.left->children_->At(position);
+            const Tagged& rightChild = pair.right->children_->At(position);
             if (leftChild.tag != rightChild.tag)
                 return false;
             pending.push_back({&leftChild.tree, &rightChild.tree});

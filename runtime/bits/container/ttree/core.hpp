@@ -111,7 +111,7 @@ public:
     /// The child after this one in the order of FindFirst that has the same tag.
     static Tagged* NextWithSameTag(Tagged& child) noexcept;
     /// Where a child of this node stands.
-    static std::size_t PositionOf(const Tagged& child) noexcept;
+    std::size_t PositionOf(const Tagged& child) const noexcept;
 
     /// Inserts a child behind all others. The tag may be there already.
     Tagged& Append(TagKey tag, BasicTagTree tree = {}) { return Emplace(Size(), tag, std::move(tree)); }
@@ -136,6 +136,8 @@ private:
     static bool Equal(const BasicTagTree& left, const BasicTagTree& right);
 
     Tagged* const* Order() const noexcept;
+    /// Makes room for a child behind the last one.
+    void MakeRoom();
 
     BasicTagTree& Mutable() const noexcept { return const_cast<BasicTagTree&>(*this); }
 

@@ -39,6 +39,25 @@ Policy PolicyOf(Combiner combiner)
     return Policy(int(combiner) % 3);
 }
 
+/// The first or the last child with a tag in the order of children. Goes through those with the tag and from
+/// the end inwards at once, as either may be many.
+template <typename Payload>
+Tagged<Payload>* SelectOutermost(BasicTagTree<Payload>& node, std::string_view tag, bool isFirst)
+{
+    Tagged<Payload>* selected = node.FindFirst(tag);
+    std::int64_t inwards = 0;
+    for (Tagged<Payload>* child = selected; child; child = node.NextWithSameTag(*child))
+    {
+        if ((node.PositionOf(*child) < node.PositionOf(*selected)) == isFirst)
+            selected = child;
+        Tagged<Payload>* const outer = node.FindNth(isFirst ? inwards : -1 - inwards);
+        if (outer->tag == tag)
+            return outer;
+        ++inwards;
+    }
+    return selected;
+}
+
 template <typename Payload>
 Tagged<Payload>* Select(BasicTagTree<Payload>& node, const Step& step)
 {
@@ -56,14 +75,7 @@ Tagged<Payload>* Select(BasicTagTree<Payload>& node, const Step& step)
     case Step::Select::LastTag:
         break;
     }
-    Tagged<Payload>* selected = node.FindFirst(step.tag);
-    for (Tagged<Payload>* child = selected; child; child = node.NextWithSameTag(*child))
-    {
-        const bool isEarlier = node.PositionOf(*child) < node.PositionOf(*selected);
-        if (isEarlier == (step.select == Step::Select::FirstTag))
-            selected = child;
-    }
-    return selected;
+    return SelectOutermost(node, step.tag, step.select == Step::Select::FirstTag);
 }
 
 template <typename Payload>

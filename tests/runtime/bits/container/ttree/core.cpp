@@ -140,7 +140,7 @@ TEST(TagTree, WorksAtAnyDepthAndWidth)
         wide.Append(std::to_string(index));
     const TagTree wideCopy(wide);
     EXPECT_TRUE(wideCopy == wide);
-    EXPECT_EQ(TagTree::PositionOf(*wideCopy.FindUnique("765432")), 765432u);
+    EXPECT_EQ(wideCopy.PositionOf(*wideCopy.FindUnique("765432")), 765432u);
 }
 
 TEST(TagTree, IsShownAsText)

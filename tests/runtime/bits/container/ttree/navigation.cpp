@@ -99,6 +99,24 @@ TEST(Navigation, QueriesSelectByTagAndPosition)
         EXPECT_EQ(At(tree, Query(query)), expected) << query;
 }
 
+TEST(Navigation, ManyChildrenWithOneTagAreErasedOneByOne)
+{
+    // Would take minutes if each one looked at all others.
+    constexpr int kCount = 300'000;
+    for (const char* query : {"a[0]", "a[-1]", "*[0]"})
+    {
+        TagTree tree;
+        tree.Append("b");
+        for (int index = 0; index < kCount; ++index)
+            tree.Append("a");
+        if (query[0] == '*')
+            tree.Erase(*tree.FindUnique("b"));
+        while (tree.Size() > 1)
+            Erase(tree, Query(query));
+        EXPECT_EQ(tree.Size(), 1u);
+    }
+}
+
 TEST(Navigation, MalformedQueriesTellWhere)
 {
     TagTree tree = Tree("a{b}, p{q}");
