@@ -56,11 +56,11 @@ public:
     UObject& operator=(const UObject&) = delete;
     virtual ~UObject();
 
-    /// The class that it was made as, which may have been derived by a script.
     /// Whether objects of the class are parts of what refers to them, as components and widgets are. A class
     /// says so by a member of the same name, for all that derive from it.
     static constexpr bool kIsInstanced = false;
 
+    /// The class that it was made as, which may have been derived by a script.
     const UClass& GetClass() const { return *class_; }
 
     bool IsA(const UClass& type) const;

@@ -26,6 +26,18 @@ bool MayTick(const UActorComponent& component)
     return component.ticksInEditor || !IsBeingEdited(component);
 }
 
+/// Whether two transforms differ by rounding at most.
+bool IsSamePlace(const FTransform& left, const FTransform& right)
+{
+    constexpr double kTolerance = 1e-8;
+    const auto isNear = [](const FVector& a, const FVector& b)
+    { return Dot(a - b, a - b) < kTolerance * kTolerance; };
+    return isNear(left.translation, right.translation) && isNear(left.scale, right.scale) &&
+           isNear({left.rotation.x, left.rotation.y, left.rotation.z},
+                  {right.rotation.x, right.rotation.y, right.rotation.z}) &&
+           std::abs(left.rotation.w - right.rotation.w) < kTolerance;
+}
+
 } // namespace
 
 template <typename Target>
@@ -123,7 +135,7 @@ void UActorComponent::RegisterComponent()
 void UActorComponent::UnregisterComponent()
 {
     const FCollectionHold hold;
-    if (isRegistered_)
+    if (std::exchange(isRegistered_, false)) // whoever is told may destroy the component
         OnUnregister();
 }
 
@@ -171,12 +183,16 @@ const UClass& USceneComponent::StaticClass()
 
 void USceneComponent::SetWorldTransform(const FTransform& transform, ETeleportType teleport)
 {
+    if (IsSamePlace(transform, worldTransform_))
+        return;
     SetRelativeTransform(
         attachParent_ ? transform.GetRelativeTransform(attachParent_->worldTransform_) : transform, teleport);
 }
 
 void USceneComponent::SetRelativeTransform(const FTransform& transform, ETeleportType teleport)
 {
+    if (transform == relativeTransform_)
+        return;
     const FCollectionHold hold;
     relativeTransform_ = transform;
     UpdateComponentToWorld(EUpdateTransformFlags::None, teleport);

@@ -133,6 +133,7 @@ public:
     /// From the component to what it is attached to, or to the world.
     const FTransform& GetRelativeTransform() const { return relativeTransform_; }
 
+    // Whoever is told of a movement may correct it by these: to be where it is already is no movement.
     void SetWorldTransform(const FTransform& transform, ETeleportType teleport = ETeleportType::None);
     void SetRelativeTransform(const FTransform& transform, ETeleportType teleport = ETeleportType::None);
 

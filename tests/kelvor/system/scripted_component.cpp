@@ -96,7 +96,7 @@ TEST_F(ScriptedComponent, TellsOfEditsAndMoves)
         component->RegisterComponent();
         component->PostEditChangeProperty({"Color"});
         component->PostEditChange();
-        component->SetWorldTransform({});
+        component->SetWorldTransform({.translation = {1, 2, 3}});
         component->PostEditComponentMove(false);
         component->PostEditComponentMove(true);
         EXPECT_EQ(TakeLog(), "register edit:Color edit:None transform move move ");
@@ -124,12 +124,38 @@ TEST_F(ScriptedComponent, FailsAlone)
     }
     wrong->PostEditChange();
     wrong->PostEditComponentMove(true);
-    wrong->SetWorldTransform({});
+    wrong->SetWorldTransform({.translation = {1, 2, 3}});
     RunFrame(1);
     RunFrame(1);
     EXPECT_EQ(TakeLog(), "register transform tick1 tick1 ");
     actor->Destroy();
     EXPECT_EQ(TakeLog(), "unregister ");
+}
+
+TEST_F(ScriptedComponent, MayCorrectAndDestroyItselfWhenItIsTold)
+{
+    const auto putOnFloor = [](UObject& self)
+    {
+        auto& component = static_cast<USceneComponent&>(self);
+        FTransform transform = component.GetComponentTransform();
+        transform.translation.z = 0;
+        component.SetWorldTransform(transform);
+    };
+    const UClass& type = FScriptClass("/Game/Rug.Rug_C", UKelvorSceneComponent::StaticClass())
+                             .Function("HandleOnUpdateTransform", putOnFloor)
+                             .Function("HandleOnUnregister", [](UObject& self)
+                                       { static_cast<AActor*>(self.GetOuter())->Destroy(); })
+                             .Make();
+    auto* const floor = NewObject<USceneComponent>(actor);
+    auto* const rug = static_cast<USceneComponent*>(NewObject(type, actor));
+    rug->RegisterComponent();
+    rug->AttachToComponent(*floor);
+    floor->SetWorldTransform({.rotation = {0.1, 0.7, 0.7, 0.1}, .translation = {0.1, 0.2, 0.3}});
+    rug->SetWorldTransform({.rotation = {0.5, 0.5, -0.5, 0.5}, .translation = {1, 2, 3}});
+    EXPECT_NEAR(rug->GetComponentTransform().translation.z, 0, 1e-9);
+    rug->UnregisterComponent();
+    EXPECT_TRUE(rug->IsGarbage());
+    EXPECT_TRUE(actor->IsGarbage());
 }
 
 TEST_F(ScriptedComponent, ActorTicksInWorldsThatAreEdited)
