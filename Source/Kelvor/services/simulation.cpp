@@ -336,7 +336,8 @@ void UKelvorSimulationService::Start(EKelvorResult& result)
                 throw;
             }
         });
-    if (simulation && simulation->isRefused) // which has been reported
+    // A refusal has been reported. A handler that has ended the simulation meanwhile knows.
+    if (simulation && (simulation->isRefused || !simulation_))
         result = EKelvorResult::failed;
 }
 

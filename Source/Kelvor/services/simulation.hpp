@@ -109,6 +109,7 @@ public:
 
     /// The context is any object of the world that the simulation takes place in.
     void Setup(EKelvorResult& result, UKelvorTarsk* tarsk, UObject* context);
+    /// Fails also when a handler has ended the simulation before it returns.
     void Start(EKelvorResult& result);
     void Stop(EKelvorResult& result);
 

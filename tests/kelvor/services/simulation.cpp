@@ -204,7 +204,8 @@ TEST_F(SimulationTest, StopsAtAnyMoment)
     {
         SCOPED_TRACE(moment);
         sheet->On(moment, [this] { project.Call("Stop"); });
-        project.Call("Start");
+        const EKelvorResult result = project.Call("Start");
+        EXPECT_EQ(result == EKelvorResult::then, project.service->Locked());
         Run(1);
         if (sheet->act)
             project.Call("Stop");
@@ -226,8 +227,8 @@ class ReleasedSimulationTest : public SimulationTest, public ::testing::WithPara
 TEST_P(ReleasedSimulationTest, EndsInOrder)
 {
     sheet->On(GetParam(), [this] { CallFunction(project.tarsk.Get(), "Release"); });
-    project.Call("Start");
-    EKelvorResult result{};
+    EKelvorResult result = project.Call("Start");
+    EXPECT_EQ(result == EKelvorResult::then, project.service->IsValid());
     UKelvorSimulationEntity* entity = nullptr;
     CallFunction(project.service, "AcquireGrip", result, entity, FVector{0, 0, 50}, FVector{0, 0, -1});
     Run(2);
