@@ -27,6 +27,13 @@ constexpr double kFrameTime = 1.0 / 30;
 /// Between the cloth's vertices, in centimetres.
 constexpr float kSpacing = 1.2f;
 
+std::string GetSimulatorAddress(const ObjectTree& objects)
+{
+    const TagTree& peer = Resolve(Fetch<TagTree>(objects),
+                                  Dotted("Runtime.Communication.Tcp.Gateway.Peers") / Nth(0) / "Resolver");
+    return std::string(Text(Resolve(peer, "Hostname"))) + ":" + std::string(Text(Resolve(peer, "Port")));
+}
+
 } // namespace
 
 Show::Show(const boost::filesystem::path& folder) : folder_(folder) {}
@@ -80,14 +87,15 @@ void Show::Boot(const std::string& configuration)
 void Show::WaitForSimulator()
 {
     bool isConnected = false;
-    auto& gateway = Fetch<rt::comm::tcp::TcpGateway>(tarsk_->GetFramework()->Objects());
+    const ObjectTree& objects = tarsk_->GetFramework()->Objects();
+    auto& gateway = Fetch<rt::comm::tcp::TcpGateway>(objects);
     const boost::signals2::scoped_connection connection =
         gateway.PeerConnected().connect([&](const const_string&) { isConnected = true; });
     const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
     while (!isConnected)
     {
         if (std::chrono::steady_clock::now() > deadline)
-            throw std::runtime_error("the process that simulates can't be reached");
+            throw std::runtime_error("no simulator answers at " + GetSimulatorAddress(objects));
         RunFrame(kFrameTime);
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }
