@@ -1,0 +1,40 @@
+// Shows what is in a document or a mesh file, or writes it in another form, which the new file's extension
+// names:
+//
+//     document mesh0.tbn
+//     document mesh0.tbn mesh0.yaml
+//     document garment.obj garment.ply
+
+#include "numeric/geometry/serialization/mesh_file.hpp"
+#include "runtime/model/data/serializer.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
+
+#include <iostream>
+
+int main(int argumentCount, char** arguments)
+{
+    using namespace orvan;
+    using namespace orvan::numeric::geometry;
+    const auto isMesh = [](const char* path) { return MeshFormatFromExtension(path) != MeshFormat::Unknown; };
+    if (argumentCount != 2 && argumentCount != 3)
+    {
+        std::cerr << "usage: document FILE [NEW-FILE]\n";
+        return 2;
+    }
+    try
+    {
+        const TagTree tree = isMesh(arguments[1]) ? Load(arguments[1]) : rt::SeekDocument(arguments[1]);
+        if (argumentCount == 2)
+            std::cout << ToText(tree) << '\n';
+        else if (isMesh(arguments[2]))
+            Save(arguments[2], tree);
+        else
+            rt::SaveDocument(arguments[2], tree);
+        return 0;
+    }
+    catch (...)
+    {
+        std::cerr << "document: " << rt::diag::SummarizeException() << '\n';
+        return 1;
+    }
+}
