@@ -10,6 +10,7 @@
 #include "runtime/model/execution/proactor.hpp"
 #include "samples/physics/server.hpp"
 #include "samples/studio/mannequin.hpp"
+#include "samples/studio/outfit.hpp"
 #include "samples/studio/wardrobe.hpp"
 #include "tests/kelvor/system/project.hpp"
 

@@ -43,7 +43,7 @@ std::vector<Snap> FindSnaps(const Garment& garment, std::span<const Vector3> gar
     return snaps;
 }
 
-Fitting::Fitting(float spacing) : figure_(MakeFigure())
+Fitting::Fitting(float spacing, Outfit outfit) : figure_(MakeFigure())
 {
     // A coarse outfit finds its shape in few steps. Finer ones take over from there, and only smooth it.
     constexpr float kCoarsest = 2;
@@ -56,7 +56,7 @@ Fitting::Fitting(float spacing) : figure_(MakeFigure())
 
     for (const float current : spacings)
     {
-        std::vector<Garment> garments = {MakeBlouse(current), MakeSkirt(current)};
+        std::vector<Garment> garments = outfit(current);
         std::vector<std::vector<Vector3>> positions;
         for (std::size_t index = 0; index < garments.size(); ++index)
         {
@@ -78,6 +78,11 @@ Fitting::Fitting(float spacing) : figure_(MakeFigure())
             const Garment& garment = garments_[index];
             cloths_.push_back(&solver_->AddCloth(positions[index], garment.triangles));
             cloths_.back()->SetEdgeLengths(garment.edgeLengths);
+            std::vector<numeric::Edge> buttons;
+            for (const auto& [button, hole] : garment.buttons)
+                buttons.push_back({garment.pieces[button.piece].vertices[button.point],
+                                   garment.pieces[hole.piece].vertices[hole.point]});
+            cloths_.back()->SetFasteners(buttons);
             cloths_.back()->SetSnaps(
                 *body_, FindSnaps(garment, positions[index], figure_.positions, figure_.triangles));
         }

@@ -2,7 +2,7 @@
 
 #include "physics/solver/solver.hpp"
 #include "samples/studio/figure.hpp"
-#include "samples/studio/garment.hpp"
+#include "samples/studio/outfit.hpp"
 
 namespace orvan::studio
 {
@@ -17,8 +17,8 @@ std::vector<physics::solver::Snap> FindSnaps(const Garment& garment,
 class Fitting
 {
 public:
-    /// Drapes the blouse and the skirt on the standing figure.
-    explicit Fitting(float spacing);
+    /// Drapes the outfit on the standing figure, and closes its buttons.
+    explicit Fitting(float spacing, Outfit outfit = Wear<MakeBlouse, MakeSkirt>);
 
     /// Goes on by a step of the walk.
     void Walk(float seconds);

@@ -1,6 +1,8 @@
 #include "samples/studio/garment.hpp"
 
 #include "physics/solver/sets.hpp"
+#include "runtime/bits/container/string/format.hpp"
+#include "runtime/bits/error/error.hpp"
 
 #include <algorithm>
 #include <map>
@@ -30,34 +32,79 @@ Path Divide(const Path& path, int segmentsNum)
     return points;
 }
 
+/// Raises an error unless the design has the pattern and, if one is given, the edge.
+void CheckNames(const Design& design, const char* user, std::size_t ordinal, int pattern, int edge = 0)
+{
+    const auto isThere = [](int index, const auto& elements)
+    { return index >= 0 && index < static_cast<int>(elements.size()); };
+    const auto raise = [&](const std::string& reason)
+    {
+        ORVAN_RAISE(rt::diag::ArgumentError, "garment can't be sewn",
+                    rt::diag::MakeSourceInfo(
+                        rt::bits::str::CoerceFmt("{}: {} {} {}", design.name, user, ordinal, reason)));
+    };
+    if (!isThere(pattern, design.patterns))
+        raise(rt::bits::str::CoerceFmt("names pattern {} of {}", pattern, design.patterns.size()));
+    const auto& [name, edges, place, isTurned] = design.patterns[pattern];
+    if (!isThere(edge, edges))
+        raise(rt::bits::str::CoerceFmt("names edge {} of {}, which has {}", edge, name, edges.size()));
+}
+
+void Check(const Design& design)
+{
+    for (std::size_t ordinal = 0; const Seam& seam : design.seams)
+    {
+        CheckNames(design, "seam", ordinal, seam.firstPattern, seam.firstEdge);
+        CheckNames(design, "seam", ordinal++, seam.secondPattern, seam.secondEdge);
+    }
+    for (std::size_t ordinal = 0; const Waistband& waistband : design.waistbands)
+        CheckNames(design, "waistband", ordinal++, waistband.pattern, waistband.edge);
+    for (std::size_t ordinal = 0; const Button& button : design.buttons)
+    {
+        CheckNames(design, "button", ordinal, button.pattern);
+        CheckNames(design, "button", ordinal++, button.holePattern);
+    }
+}
+
 /// How many stitches each edge of each pattern has.
-std::vector<std::vector<int>> CountSegments(std::span<const Pattern> patterns, std::span<const Seam> seams,
-                                            float spacing)
+std::vector<std::vector<int>> CountSegments(const Design& design, float spacing)
 {
     const auto count = [&](float length)
     { return std::max(2, static_cast<int>(std::lround(length / spacing))); };
     std::vector<std::vector<int>> counts;
-    for (const Pattern& pattern : patterns)
+    for (const Pattern& pattern : design.patterns)
     {
         std::vector<int>& ofPattern = counts.emplace_back();
         for (const Path& edge : pattern.edges)
             ofPattern.push_back(count(Measure(edge)));
     }
-    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge, isCrossed] : seams)
+    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge] : design.seams)
         counts[firstPattern][firstEdge] = counts[secondPattern][secondEdge] =
-            count((Measure(patterns[firstPattern].edges[firstEdge]) +
-                   Measure(patterns[secondPattern].edges[secondEdge])) /
+            count((Measure(design.patterns[firstPattern].edges[firstEdge]) +
+                   Measure(design.patterns[secondPattern].edges[secondEdge])) /
                   2);
     return counts;
 }
 
 } // namespace
 
-Garment Sew(std::span<const Pattern> patterns, std::span<const Seam> seams,
-            std::span<const Waistband> waistbands, float spacing)
+Garment Sew(const Design& design, float spacing)
 {
-    const auto segments = CountSegments(patterns, seams, spacing);
+    Check(design);
+    const std::span<const Pattern> patterns = design.patterns;
+    const auto segments = CountSegments(design, spacing);
     Garment garment;
+    garment.design = design;
+    // Buttons and their holes need points of their own.
+    std::vector<std::vector<Vector2>> fixed(patterns.size());
+    for (const auto& [pattern, point, holePattern, hole] : design.buttons)
+    {
+        auto& places = garment.buttons.emplace_back();
+        places[0] = {pattern, static_cast<int>(fixed[pattern].size())};
+        fixed[pattern].push_back(point);
+        places[1] = {holePattern, static_cast<int>(fixed[holePattern].size())};
+        fixed[holePattern].push_back(hole);
+    }
     // For each edge of each pattern, its points. All points of all pieces are numbered through.
     std::vector<std::vector<std::vector<int>>> edges;
     int pointsNum = 0;
@@ -74,13 +121,19 @@ Garment Sew(std::span<const Pattern> patterns, std::span<const Seam> seams,
             outline.insert(outline.end(), points.begin(), points.end() - 1);
         }
         edgesOfPattern.back().back() = pointsNum;
-        garment.pieces.push_back({Triangulate(outline, spacing), outline.size(), {}});
+        garment.pieces.push_back({Triangulate(outline, spacing, fixed[pattern]), outline.size(), {}});
         pointsNum += static_cast<int>(garment.pieces.back().sheet.points.size());
     }
 
+    for (auto& places : garment.buttons)
+        for (Place& place : places)
+            place.point += static_cast<int>(garment.pieces[place.piece].outlineSize);
+
     physics::solver::Sets sewn(pointsNum);
-    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge, isCrossed] : seams)
+    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge] : design.seams)
     {
+        // Seen from the same side of the cloth, two edges that meet run in opposite directions.
+        const bool isCrossed = patterns[firstPattern].isTurned == patterns[secondPattern].isTurned;
         const std::vector<int>& first = edges[firstPattern][firstEdge];
         const std::vector<int>& second = edges[secondPattern][secondEdge];
         for (std::size_t stitch = 0; stitch < first.size(); ++stitch)
@@ -89,7 +142,7 @@ Garment Sew(std::span<const Pattern> patterns, std::span<const Seam> seams,
     const std::vector<int> vertices = sewn.Number();
 
     std::vector<float> tightness(pointsNum, 1);
-    for (const Waistband& waistband : waistbands)
+    for (const Waistband& waistband : design.waistbands)
         for (const int point : edges[waistband.pattern][waistband.edge])
         {
             tightness[point] = waistband.tightness;

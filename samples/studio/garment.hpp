@@ -2,8 +2,10 @@
 
 #include "samples/studio/triangulation.hpp"
 
+#include <array>
 #include <functional>
 #include <span>
+#include <string>
 
 namespace orvan::studio
 {
@@ -15,6 +17,8 @@ using numeric::Vector3;
 /// A piece of cloth as it is cut.
 struct Pattern
 {
+    /// Of letters and digits.
+    std::string name;
     /// One after the other, they go round the piece counter-clockwise.
     std::vector<Path> edges;
     /// Where a point of the piece is when sewing begins.
@@ -23,13 +27,13 @@ struct Pattern
     bool isTurned = false;
 };
 
-/// Two edges with equally many stitches.
+// These name patterns, and edges of them, by their positions.
+
+/// Two edges that get equally many stitches.
 struct Seam
 {
     int firstPattern, firstEdge;
     int secondPattern, secondEdge;
-    /// Whether one edge's end is sewn to the other one's start.
-    bool isCrossed;
 };
 
 /// An edge that is held against the body, and drawn together by a factor.
@@ -39,18 +43,53 @@ struct Waistband
     float tightness;
 };
 
+/// A button on a point of one pattern, and the buttonhole over it in another.
+struct Button
+{
+    int pattern;
+    Vector2 point;
+    int holePattern;
+    Vector2 hole;
+};
+
+struct Fabric
+{
+    /// Physical properties by their names in documents. It is like cotton in all that isn't told.
+    std::vector<std::pair<const char*, float>> properties = {};
+    /// The colour at a point of a pattern, with parts from 0 to 1.
+    std::function<Vector3(const Vector2&)> color = {};
+};
+
+/// All that is needed to sew a garment.
+struct Design
+{
+    std::string name = {};
+    std::vector<Pattern> patterns;
+    std::vector<Seam> seams = {};
+    std::vector<Waistband> waistbands = {};
+    std::vector<Button> buttons = {};
+    Fabric fabric = {};
+};
+
 /// A sewn piece.
 struct Piece
 {
     Sheet sheet;
-    /// How many of the sheet's points are on its outline.
+    /// How many of the sheet's points are on its outline. Those of buttons and buttonholes follow.
     std::size_t outlineSize;
     /// The garment's vertex at each point.
     std::vector<int> vertices;
 };
 
+/// A point of a sewn piece's sheet.
+struct Place
+{
+    int piece, point;
+};
+
 struct Garment
 {
+    Design design;
     std::vector<Vector3> positions;
     std::vector<Triangle> triangles;
     /// Three for each triangle: from its first corner to the second, to the third, and back.
@@ -58,17 +97,15 @@ struct Garment
     std::vector<Piece> pieces;
     /// The vertices of waistbands.
     std::vector<int> held;
+    /// Each button and its hole.
+    std::vector<std::array<Place, 2>> buttons;
 };
 
-Garment Sew(std::span<const Pattern> patterns, std::span<const Seam> seams,
-            std::span<const Waistband> waistbands, float spacing);
+/// The edges of the garment's triangles are about as long as the spacing. Raises an ArgumentError that names
+/// what isn't there for seams and the like of other patterns or edges.
+Garment Sew(const Design& design, float spacing);
 
 /// The positions for a finer or coarser garment of the same patterns that lies as this one does.
 std::vector<Vector3> Transfer(const Garment& from, std::span<const Vector3> positions, const Garment& to);
-
-/// A blouse with long sleeves, and a wide skirt to wear over it, around the figure. The edges of their
-/// triangles are about as long as the spacing.
-Garment MakeBlouse(float spacing);
-Garment MakeSkirt(float spacing);
 
 } // namespace orvan::studio

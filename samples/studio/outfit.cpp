@@ -1,5 +1,7 @@
+#include "samples/studio/outfit.hpp"
+
 #include "samples/studio/body_shape.hpp"
-#include "samples/studio/garment.hpp"
+#include "samples/studio/cutting.hpp"
 #include "samples/studio/smooth_step.hpp"
 
 #include <algorithm>
@@ -13,41 +15,7 @@ namespace
 
 constexpr float kPi = std::numbers::pi_v<float>;
 
-Path Curve(const Vector2& start, const Vector2& firstHandle, const Vector2& secondHandle, const Vector2& end)
-{
-    constexpr int kSegmentsNum = 40;
-    Path path;
-    for (int index = 0; index <= kSegmentsNum; ++index)
-    {
-        const float t = static_cast<float>(index) / kSegmentsNum;
-        const float rest = 1 - t;
-        path.push_back(start * (rest * rest * rest) + firstHandle * (3 * rest * rest * t) +
-                       secondHandle * (3 * rest * t * t) + end * (t * t * t));
-    }
-    return path;
-}
-
-/// The same line on the other half, so that it goes on round the piece.
-Path Mirror(const Path& path)
-{
-    Path mirrored(path.rbegin(), path.rend());
-    for (Vector2& point : mirrored)
-        point.x = -point.x;
-    return mirrored;
-}
-
-Path Join(Path first, const Path& second)
-{
-    first.insert(first.end(), second.begin() + 1, second.end());
-    return first;
-}
-
-float SmoothStep(float start, float end, float value)
-{
-    return studio::SmoothStep((value - start) / (end - start));
-}
-
-// The right half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.
+// The left half of the blouse, from the hem over the side, the armhole and the shoulder to the neck.
 constexpr Vector2 kHem = {24.5f, 88};
 constexpr Vector2 kWaist = {18.8f, 108};
 constexpr Vector2 kArmpit = {25.5f, 123.5f};
@@ -68,22 +36,16 @@ Pattern MakeBodice(bool isBack)
     const Path shoulder = {kShoulderTip, kNeck};
     const Path neckline = isBack ? Curve(kNeck, {7, 148}, {3, 147.4f}, {0, 147.4f})
                                  : Curve(kNeck, {8.4f, 143.5f}, {5, 140}, {0, 140});
-    // Half of a tube around the torso, that closes towards the shoulders.
-    const auto place = [isBack](const Vector2& point) -> Vector3
+    const auto place = [isBack](const Vector2& point)
     {
-        const float width = point.y > kWaist.y
-                                ? std::lerp(kWaist.x, kArmpit.x, SmoothStep(kWaist.y, kArmpit.y, point.y))
-                                : kWaist.x + (kWaist.y - point.y) * 0.285f;
-        const float angle = std::clamp(point.x / width, -1.0f, 1.0f) * kPi / 2;
-        const float halfWidth = 0.738f * width;
-        const float toShoulder = 147 + (kShoulderTip.x - std::abs(point.x)) * 0.43f - point.y;
-        const float halfDepth = 0.74f * halfWidth * std::sqrt(std::clamp(toShoulder / 13, 0.0f, 1.0f));
-        const float bust = isBack ? 0 : 0.16f * SmoothStep(112, 124, point.y);
-        return {halfWidth * std::sin(angle) * (1 + 0.1f * SmoothStep(128, 140, point.y)),
-                point.y + 0.8f * SmoothStep(125, 140, point.y),
-                (isBack ? -1 : 1) * halfDepth * (1 + bust) * std::cos(angle)};
+        const float halfWidth =
+            point.y > kWaist.y
+                ? std::lerp(kWaist.x, kArmpit.x, SmoothStep((point.y - kWaist.y) / (kArmpit.y - kWaist.y)))
+                : kWaist.x + (kWaist.y - point.y) * 0.285f;
+        return PlaceAroundTorso(point, halfWidth, isBack);
     };
-    return {.edges = {hem, side, GetArmhole(), shoulder, Join(neckline, Mirror(neckline)), Mirror(shoulder),
+    return {.name = isBack ? "Back" : "Front",
+            .edges = {hem, side, GetArmhole(), shoulder, Join(neckline, Mirror(neckline)), Mirror(shoulder),
                       Mirror(GetArmhole()), Mirror(side)},
             .place = place,
             .isTurned = isBack};
@@ -130,7 +92,8 @@ Pattern MakeSleeve(bool isRight)
     };
     const Path underside = {{kHalfCuff, -kLength}, {kHalfWidth, 0}};
     const Path cap = makeCap(low);
-    return {.edges = {{{-kHalfCuff, -kLength}, {kHalfCuff, -kLength}},
+    return {.name = isRight ? "RightSleeve" : "LeftSleeve",
+            .edges = {{{-kHalfCuff, -kLength}, {kHalfCuff, -kLength}},
                       underside,
                       cap,
                       Mirror(cap),
@@ -192,7 +155,8 @@ Pattern MakePanel(bool isBack)
     };
     const Path hem = MakeArc(kOuterRadius, -kHalfOpening, kHalfOpening);
     const Path waist = MakeArc(kInnerRadius, kHalfOpening, -kHalfOpening);
-    return {.edges = {hem, {hem.back(), waist.front()}, waist, {waist.back(), hem.front()}},
+    return {.name = isBack ? "Back" : "Front",
+            .edges = {hem, {hem.back(), waist.front()}, waist, {waist.back(), hem.front()}},
             .place = place,
             .isTurned = isBack};
 }
@@ -209,28 +173,38 @@ Garment MakeBlouse(float spacing)
         RightSleeve
     };
 
-    const Pattern patterns[] = {MakeBodice(false), MakeBodice(true), MakeSleeve(false), MakeSleeve(true)};
-    const Seam seams[] = {
-        {Front, 1, Back, 1, false}, // sides
-        {Front, 7, Back, 7, false},
-        {Front, 3, Back, 3, false}, // shoulders
-        {Front, 5, Back, 5, false},
-        {LeftSleeve, 1, LeftSleeve, 4, true}, // undersides
-        {RightSleeve, 1, RightSleeve, 4, true},
-        {LeftSleeve, 2, Front, 2, false}, // armholes
-        {LeftSleeve, 3, Back, 2, true},
-        {RightSleeve, 2, Front, 6, true},
-        {RightSleeve, 3, Back, 6, false},
+    const auto paint = [](const Vector2& point)
+    {
+        const float stripe = point.y / 3.2f - std::floor(point.y / 3.2f);
+        return stripe < 0.35f ? Vector3{0.13f, 0.18f, 0.32f} : Vector3{0.93f, 0.92f, 0.88f};
     };
-    return Sew(patterns, seams, {}, spacing);
+    return Sew({.name = "Blouse",
+                .patterns = {MakeBodice(false), MakeBodice(true), MakeSleeve(false), MakeSleeve(true)},
+                .seams = {{Front, 1, Back, 1}, // sides
+                          {Front, 7, Back, 7},
+                          {Front, 3, Back, 3}, // shoulders
+                          {Front, 5, Back, 5},
+                          {LeftSleeve, 1, LeftSleeve, 4}, // undersides
+                          {RightSleeve, 1, RightSleeve, 4},
+                          {LeftSleeve, 2, Front, 2}, // armholes
+                          {LeftSleeve, 3, Back, 2},
+                          {RightSleeve, 2, Front, 6},
+                          {RightSleeve, 3, Back, 6}},
+                .fabric = {.color = paint}},
+               spacing);
 }
 
 Garment MakeSkirt(float spacing)
 {
-    const Pattern patterns[] = {MakePanel(false), MakePanel(true)};
-    const Seam seams[] = {{0, 1, 1, 1, false}, {0, 3, 1, 3, false}};
-    const Waistband waistbands[] = {{0, 2, 0.93f}, {1, 2, 0.93f}};
-    return Sew(patterns, seams, waistbands, spacing);
+    return Sew({.name = "Skirt",
+                .patterns = {MakePanel(false), MakePanel(true)},
+                .seams = {{0, 1, 1, 1}, {0, 3, 1, 3}},
+                .waistbands = {{0, 2, 0.93f}, {1, 2, 0.93f}},
+                .fabric = {.color =
+                               [](const Vector2&) {
+                                   return Vector3{0.62f, 0.16f, 0.17f};
+                               }}},
+               spacing);
 }
 
 } // namespace orvan::studio

@@ -45,8 +45,8 @@ float MeasureDepth(const Path& outline, const Vector2& point)
     return isInside ? nearest : -nearest;
 }
 
-/// Adds the points of a hexagonal grid that are well inside the outline.
-void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing)
+/// Adds the points of a hexagonal grid that are well inside the outline, and not next to a fixed one.
+void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing, std::span<const Vector2> fixed)
 {
     constexpr float kRowHeight = 0.8660254f;
     constexpr float kClearance = 0.62f;
@@ -58,7 +58,9 @@ void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing)
         for (int column = 0; first.x + column * spacing < right.x; ++column)
         {
             const Vector2 point = first + Vector2{column + (row % 2) / 2.0f, row * kRowHeight} * spacing;
-            if (MeasureDepth(outline, point) > kClearance * spacing)
+            const auto isNear = [&](const Vector2& other)
+            { return Length(point - other) < kClearance * spacing; };
+            if (MeasureDepth(outline, point) > kClearance * spacing && std::ranges::none_of(fixed, isNear))
                 points.push_back(point);
         }
 }
@@ -73,10 +75,11 @@ float Measure(const Path& path)
     return length;
 }
 
-Sheet Triangulate(const Path& outline, float spacing)
+Sheet Triangulate(const Path& outline, float spacing, std::span<const Vector2> fixed)
 {
     Sheet sheet = {.points = outline, .triangles = {}};
-    AddGrid(sheet.points, outline, spacing);
+    sheet.points.insert(sheet.points.end(), fixed.begin(), fixed.end());
+    AddGrid(sheet.points, outline, spacing, fixed);
 
     // Each vertex of the Voronoi diagram is the middle of the circle through a triangle's corners.
     constexpr float kPrecision = 10'000;

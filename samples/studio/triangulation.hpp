@@ -2,6 +2,7 @@
 
 #include "numeric/geometry/vector.hpp"
 
+#include <span>
 #include <vector>
 
 namespace orvan::studio
@@ -15,14 +16,14 @@ float Measure(const Path& path);
 /// A flat piece of cloth.
 struct Sheet
 {
-    /// Those of the outline come first.
+    /// Those of the outline come first, and then those that must be there.
     std::vector<numeric::Vector2> points;
     /// Counter-clockwise.
     std::vector<numeric::Triangle> triangles;
 };
 
 /// Fills a closed outline with even triangles of about this side. The outline's points should be as far
-/// apart, and run counter-clockwise.
-Sheet Triangulate(const Path& outline, float spacing);
+/// apart, and run counter-clockwise. Each of the fixed points inside becomes a corner, too.
+Sheet Triangulate(const Path& outline, float spacing, std::span<const numeric::Vector2> fixed = {});
 
 } // namespace orvan::studio

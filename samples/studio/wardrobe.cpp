@@ -1,7 +1,6 @@
 #include "samples/studio/wardrobe.hpp"
 
 #include "numeric/geometry/schema.hpp"
-#include "physics/tailor/svg_diagnostics.hpp"
 #include "physics/tailor/tailoring.hpp"
 
 #include <algorithm>
@@ -43,10 +42,26 @@ TagTree MakeComponent(const Garment& garment, const Piece& piece, std::size_t fi
     auto& indices = FetchResized<Array<int>>(outline, "Indices", piece.outlineSize);
     std::iota(indices.begin(), indices.end(), 0);
 
-    TagTree& look = Merge(component, kVisualProperties);
-    MergeAssign(look, "Thickness", 0.12f);
-    MergeAssign(look, "Bias", 0.f);
+    Assign(Merge(component, kMaterial), garment.design.name);
     return component;
+}
+
+TagTree MakeFabric(const Fabric& fabric)
+{
+    TagTree document;
+    for (const auto& [name, value] : fabric.properties)
+        MergeAssign(document, Tag("PhysicalProperties") / Dotted(name), value);
+    MergeAssign(document, Tag("VisualProperties") / "Thickness", 0.12f);
+    return document;
+}
+
+TagTree MakeButton(const std::array<Place, 2>& places)
+{
+    TagTree button;
+    MergeAssign(button, "Fastened", true);
+    for (const auto& [piece, point] : places)
+        DocComposer{Merge(button, "Points").Append("").tree}("Pattern", piece)("Index", point);
+    return button;
 }
 
 } // namespace
@@ -57,11 +72,16 @@ TagTree MakeGarmentDocument(const Garment& garment)
     Store(document, kPositions, garment.positions);
     Store(document, kTriangles, garment.triangles);
     std::size_t facesNum = 0;
-    for (const Piece& piece : garment.pieces)
+    for (std::size_t piece = 0; piece < garment.pieces.size(); ++piece)
     {
-        Merge(document, kComponents).Append("", MakeComponent(garment, piece, facesNum));
-        facesNum += piece.sheet.triangles.size();
+        Merge(document, kComponents)
+            .Append(garment.design.patterns[piece].name,
+                    MakeComponent(garment, garment.pieces[piece], facesNum));
+        facesNum += garment.pieces[piece].sheet.triangles.size();
     }
+    Merge(document, kFabrics / garment.design.name, MakeFabric(garment.design.fabric));
+    for (const std::array<Place, 2>& places : garment.buttons)
+        Merge(document, kButtons).Append("", MakeButton(places));
     physics::TailorGarment(document);
     // Waistbands are drawn together, which their patterns don't tell.
     Store(document, kEdgesLengths, garment.edgeLengths);
@@ -77,27 +97,33 @@ TagTree MakeGarmentDocument(const Garment& garment)
     return document;
 }
 
-void SavePatterns(std::span<const TagTree> garments, const boost::filesystem::path& path)
+TagTree CombineGarments(std::span<const TagTree* const> garments)
 {
-    constexpr float kGap = 10;
+    std::vector<Vector3> positions;
     TagTree all;
-    TagTree sketch;
-    float right = 0;
-    for (const TagTree& garment : garments)
+    Assign(Merge(all, kComments).Append("").tree,
+           " Centimetres, y up. Texture coordinates are metres of cloth.");
+    for (const TagTree* const garment : garments)
     {
-        for (const auto& [_, component] : Resolve(garment, kComponents))
+        const auto first = static_cast<int>(positions.size());
+        const auto& own = Fetch(*garment, kPositions);
+        positions.insert(positions.end(), own.begin(), own.end());
+        for (const auto& [name, component] : Resolve(*garment, kComponents))
         {
-            const auto& points = Fetch(component, kPlanarPositions);
-            const auto [first, last] = std::ranges::minmax(points, {}, &Vector2::x);
-            const float top = std::ranges::max(points, {}, &Vector2::y).y;
-            TagTree& pattern = Merge(sketch, "Patterns").Append("").tree;
-            MergeAssign(pattern, "ReferenceFrame",
-                        Array<numeric::Matrix23>{{{{1, 0}, {0, 1}, {right - first.x, -top}}}});
-            right += last.x - first.x + kGap;
-            Merge(all, kComponents).Append("", component);
+            const std::string material(Text(Resolve(component, kMaterial)));
+            TagTree& piece = Merge(all, kComponents).Append(material + "_" + std::string(name)).tree;
+            Assign(Merge(piece, kMaterial), material);
+            MergeAssign(piece, kTriangles, Fetch(component, kTriangles));
+            Store(piece, kVertexMapping, Fetch(component, kVertexMapping));
+            for (int& vertex : Fetch(piece, kVertexMapping))
+                vertex += first;
+            Store(piece, kUv0s, Fetch(component, kUv0s));
+            for (Vector2& uv : Fetch(piece, kUv0s))
+                uv = uv / 100;
         }
     }
-    physics::SaveGarmentDiagnostics(all, sketch, path);
+    Store(all, kPositions, positions);
+    return all;
 }
 
 } // namespace orvan::studio

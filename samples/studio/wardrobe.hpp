@@ -3,8 +3,6 @@
 #include "runtime/bits/container/ttree/core.hpp"
 #include "samples/studio/garment.hpp"
 
-#include <boost/filesystem/path.hpp>
-
 namespace orvan::studio
 {
 
@@ -12,7 +10,8 @@ namespace orvan::studio
 /// held where they are on their wearer.
 TagTree MakeGarmentDocument(const Garment& garment);
 
-/// Draws the pieces of garments as they are cut, side by side, to an SVG file.
-void SavePatterns(std::span<const TagTree> garments, const boost::filesystem::path& path);
+/// The garments' documents as one mesh for other programs. Each piece is a component of it, with texture
+/// coordinates in metres of cloth.
+TagTree CombineGarments(std::span<const TagTree* const> garments);
 
 } // namespace orvan::studio

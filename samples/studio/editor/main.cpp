@@ -3,6 +3,7 @@
 #include "Source/Kelvor/kelvor_module.hpp"
 #include "engine/core/module.hpp"
 #include "engine/core/paths.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "samples/studio/editor/show.hpp"
 
 #include <boost/filesystem/operations.hpp>
@@ -11,30 +12,32 @@
 
 int main(int argumentCount, char** arguments)
 {
-    if (argumentCount != 3)
+    if (argumentCount != 4)
     {
-        std::cerr << "usage: editor CONFIGURATION FOLDER\n";
+        std::cerr << "usage: editor CONFIGURATION FOLDER OUTFIT\n";
         return 2;
     }
     try
     {
+        using namespace orvan;
+        const studio::Outfit outfit = CoerceName(arguments[3], studio::kOutfits, "there is no such outfit");
         const boost::filesystem::path folder = boost::filesystem::absolute(arguments[2]);
         FPaths::projectUserDir = FPaths::projectLogDir = ToFString(folder.string());
         const std::unique_ptr<IModuleInterface> module(InitializeModule());
         module->StartupModule();
         FCoreDelegates::OnPostEngineInit.Broadcast();
 
-        orvan::studio::Show show(folder);
+        studio::Show show(folder);
         show.Boot(arguments[1]);
-        show.Dress();
+        show.Dress(outfit);
         show.Walk(60, 75);
         show.Save();
         show.End();
         return 0;
     }
-    catch (const std::exception& error)
+    catch (...)
     {
-        std::cerr << "editor: " << error.what() << '\n';
+        std::cerr << "editor: " << orvan::rt::diag::SummarizeException() << '\n';
     }
     return 1;
 }

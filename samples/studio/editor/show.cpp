@@ -2,11 +2,12 @@
 
 #include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
+#include "Source/Kelvor/services/texture.hpp"
 #include "engine/object/script_class.hpp"
 #include "engine/world/world.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/serializer.hpp"
-#include "samples/studio/editor/photo.hpp"
+#include "samples/studio/drawing.hpp"
 #include "samples/studio/mannequin.hpp"
 #include "samples/studio/wardrobe.hpp"
 
@@ -38,7 +39,7 @@ std::string GetSimulatorAddress(const ObjectTree& objects)
 
 Show::Show(const boost::filesystem::path& folder) : folder_(folder) {}
 
-FString Show::PathOf(const char* name) const
+FString Show::PathOf(const std::string& name) const
 {
     return ToFString((folder_ / name).string());
 }
@@ -101,34 +102,43 @@ void Show::WaitForSimulator()
     }
 }
 
-void Show::Dress()
+void Show::Dress(Outfit outfit)
 {
     mesh_ = NewObject<USkeletalMeshComponent>(actor_);
     mesh_->skeletalMesh = MakeSkeletalMesh(MakeFigure());
     mesh_->SetBoneTransforms(MakePose(0));
     mesh_->RegisterComponent();
     character_ = Make<UKelvorSkeletalCharacterEntity>(tarsk_, mesh_);
-    AddModel(character_, "Skin", 1);
+    AddModel(character_, {"Skin"});
+    paints_["Skin"] = [](const Vector2&) { return Vector3{0.80f, 0.62f, 0.52f}; };
 
-    const TagTree documents[] = {MakeGarmentDocument(MakeBlouse(kSpacing)),
-                                 MakeGarmentDocument(MakeSkirt(kSpacing))};
-    SavePatterns(documents, folder_ / "pattern.svg");
-    const char* const names[] = {"Blouse", "Skirt"};
-    for (std::size_t index = 0; index < std::size(names); ++index)
+    const std::vector<Garment> garments = outfit(kSpacing);
+    SavePatterns(garments, folder_ / "pattern.svg");
+    for (const Garment& garment : garments)
     {
-        boost::filesystem::create_directories(folder_ / names[index]);
-        rt::SaveDocument(folder_ / names[index] / "mesh0.tbn", documents[index]);
-        auto* const garment = Make<UKelvorGarmentEntity>(tarsk_, PathOf(names[index]));
-        Call(character_, "Snap", garment);
-        AddModel(garment, names[index], 4);
+        const std::string& name = garment.design.name;
+        boost::filesystem::create_directories(folder_ / name);
+        rt::SaveDocument(folder_ / name / "mesh0.tbn", MakeGarmentDocument(garment));
+        auto* const entity = Make<UKelvorGarmentEntity>(tarsk_, PathOf(name));
+        Call(character_, "Snap", entity);
+
+        // The edges of all pieces follow the pieces, and are of the same materials.
+        const std::size_t piecesNum = garment.pieces.size();
+        std::vector<std::string> materials(2 * piecesNum);
+        for (std::size_t piece = 0; piece < piecesNum; ++piece)
+        {
+            materials[piece] = materials[piecesNum + piece] = name + " " + std::to_string(piece);
+            paints_[materials[piece]] = MakePaint(garment, static_cast<int>(piece));
+        }
+        AddModel(entity, materials);
     }
 }
 
-void Show::AddModel(UObject* entity, const char* material, int sections)
+void Show::AddModel(UObject* entity, const std::vector<std::string>& materials)
 {
     auto* const component = NewObject<UKelvorMeshComponent>(actor_);
-    component->overrideMaterials.assign(static_cast<std::size_t>(sections),
-                                        NewObject<UMaterial>(actor_, FName(material)));
+    for (const std::string& material : materials)
+        component->overrideMaterials.push_back(NewObject<UMaterial>(actor_, FName(ToFString(material))));
     component->RegisterComponent();
     models_.push_back({entity, component, {}});
 }
@@ -138,7 +148,12 @@ void Show::Draw(Model& model)
 {
     UKelvorDocumentReference* document = nullptr;
     TArray<UKelvorNumericGeometry*> geometries;
-    Call(model.entity, "Yield", document, geometries);
+    TArray<UKelvorNumericGeometry*> edges;
+    if (model.entity == character_)
+        Call(model.entity, "Yield", document, geometries);
+    else
+        Call(model.entity, "Yield", document, geometries, edges);
+    geometries.insert(geometries.end(), edges.begin(), edges.end());
     for (std::size_t section = 0; section < geometries.size(); ++section)
     {
         if (section >= model.geometries.size())
@@ -151,9 +166,18 @@ void Show::Draw(Model& model)
     model.geometries = geometries;
 }
 
+void Show::Take(const std::string& name, int width)
+{
+    FVector target = models_[0].component->bounds.origin;
+    target.z = 86;
+    SavePhoto(*world_->scene->GetDrawnFrame(), target, paints_, width, (folder_ / name).string());
+}
+
 void Show::Walk(int standingFrames, int walkingFrames)
 {
     Call(simulation_, "Start");
+    // Two steps, after which everything begins again.
+    constexpr int kFilmFrames = 36;
     const int frames = standingFrames + walkingFrames;
     for (int frame = 0; frame < frames; ++frame)
     {
@@ -164,6 +188,8 @@ void Show::Walk(int standingFrames, int walkingFrames)
         RunFrame(kFrameTime);
         if (!CallFunction<bool>(simulation_, "Running"))
             throw std::runtime_error("the simulation has ended: " + reason_);
+        if (frame >= frames - kFilmFrames)
+            Take(film_.emplace_back("walk" + std::to_string(frame) + ".png"), 330);
         for (Model& model : models_)
             Draw(model);
         std::fprintf(stderr, "\r%s %3d %%", frame < standingFrames ? "Dressing" : "Walking ",
@@ -177,17 +203,37 @@ void Show::Save()
     // The last frame's data is drawn by one that simulates nothing.
     Call(simulation_, "Stop");
     RunFrame(kFrameTime);
-    FVector target = models_[0].component->bounds.origin;
-    target.z = 86;
-    SavePhoto(*world_->scene->GetDrawnFrame(), target, (folder_ / "picture.png").string());
+    Take("picture.png", 900);
+    SaveFilm();
+    SaveClothes();
+}
 
-    TArray<UKelvorNumericGeometry*> clothes;
-    for (std::size_t garment = 1; garment < models_.size(); ++garment)
-        clothes.insert(clothes.end(), models_[garment].geometries.begin(), models_[garment].geometries.end());
-    auto* const numeric = Make<UKelvorNumericService>(tarsk_);
-    EKelvorResult result{};
-    auto* const document = CallFunction<UKelvorDocument*>(numeric, "Construe", result, clothes);
-    Call(numeric, "Write", document, PathOf("garment.obj"));
+void Show::SaveFilm()
+{
+    auto* const textures = Make<UKelvorTextureService>(tarsk_);
+    TArray<UTexture2D*> frames;
+    for (const std::string& name : film_)
+    {
+        EKelvorResult result{};
+        FIntPoint size;
+        FVector2D resolution;
+        frames.push_back(CallFunction<UTexture2D*>(textures, "Read", result, size, resolution, PathOf(name),
+                                                   false, "Walk", true, "wrap", false, false));
+        boost::filesystem::remove(folder_ / name);
+    }
+    // Each is shown for three hundredths of a second.
+    Call(textures, "WriteFrames", frames, PathOf("walk.gif"), FString(), FString("3"),
+         FString("/grctlext/Delay"));
+}
+
+void Show::SaveClothes()
+{
+    std::vector<const TagTree*> documents;
+    for (const Model& model : models_)
+        if (const auto* const garment = dynamic_cast<UKelvorGarmentEntity*>(model.entity))
+            documents.push_back(garment->GetDocument().get());
+    UKelvorDocument* const document = kelvor::MakeDocument(*tarsk_, CombineGarments(documents));
+    Call(Make<UKelvorNumericService>(tarsk_), "Write", document, PathOf("garment.obj"));
 }
 
 void Show::End()

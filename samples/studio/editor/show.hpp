@@ -2,6 +2,8 @@
 
 #include "Source/Kelvor/entities/character.hpp"
 #include "Source/Kelvor/system/mesh.hpp"
+#include "samples/studio/editor/photo.hpp"
+#include "samples/studio/outfit.hpp"
 
 #include <boost/filesystem/path.hpp>
 
@@ -21,12 +23,12 @@ public:
 
     /// Boots the module, and waits for the process that simulates.
     void Boot(const std::string& configuration);
-    void Dress();
+    void Dress(Outfit outfit);
 
     /// Lets the character stand for some frames, and then walk.
     void Walk(int standingFrames, int walkingFrames);
 
-    /// Saves the last frame: a picture, and the clothes as they are.
+    /// Saves the walk as a moving picture, and the last frame: a picture, and the clothes as they are.
     void Save();
     void End();
 
@@ -39,14 +41,19 @@ private:
         TArray<UKelvorNumericGeometry*> geometries;
     };
 
-    FString PathOf(const char* name) const;
+    FString PathOf(const std::string& name) const;
     template <typename... Arguments>
     void Call(UObject* object, const char* function, Arguments&&... arguments);
     template <typename T, typename... Arguments>
     T* Make(Arguments&&... arguments);
     void WaitForSimulator();
-    void AddModel(UObject* entity, const char* material, int sections);
+    /// Each section has a material, by its name.
+    void AddModel(UObject* entity, const std::vector<std::string>& materials);
     void Draw(Model& model);
+    /// Takes a picture of the last frame that was drawn.
+    void Take(const std::string& name, int width);
+    void SaveFilm();
+    void SaveClothes();
 
     const boost::filesystem::path folder_;
     std::string reason_; // of the last failure
@@ -57,6 +64,8 @@ private:
     USkeletalMeshComponent* mesh_ = nullptr;
     UKelvorSkeletalCharacterEntity* character_ = nullptr;
     std::vector<Model> models_;
+    Paints paints_;
+    std::vector<std::string> film_; // names of files
 };
 
 } // namespace orvan::studio

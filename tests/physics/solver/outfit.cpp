@@ -1,6 +1,8 @@
 #include "physics/solver/body_surface.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "samples/studio/fitting.hpp"
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 #include <tbb/global_control.h>
 
@@ -98,6 +100,59 @@ TEST(Outfit, StaysOnAFigureThatWalksAndStartsOver)
     const std::vector<Vector3> skirt = GetPositions(*fitting.GetCloths().back());
     for (const int vertex : fitting.GetGarments().back().held)
         EXPECT_NEAR(skirt[vertex].y, 106, 3);
+}
+
+TEST(Outfit, StaysButtoned)
+{
+    constexpr float kWidestGap = 0.5f;
+    Fitting fitting(kSpacing, studio::Wear<studio::MakeDress>);
+    const Garment& dress = fitting.GetGarments()[0];
+    for (int step = 1; step <= 180; ++step)
+    {
+        fitting.Walk(kStep);
+        const std::vector<Vector3> positions = GetPositions(*fitting.GetCloths()[0]);
+        const auto find = [&](const studio::Place& place)
+        { return positions[dress.pieces[place.piece].vertices[place.point]]; };
+        for (const auto& [button, hole] : dress.buttons)
+            ASSERT_LT(Length(find(button) - find(hole)), kWidestGap) << step;
+    }
+    CheckFit(fitting);
+}
+
+TEST(Outfit, IsNotSewnAtEdgesThatArentThere)
+{
+    const studio::Pattern square = {
+        .name = "Square",
+        .edges = {{{0, 0}, {9, 0}}, {{9, 0}, {9, 9}}, {{9, 9}, {0, 9}}, {{0, 9}, {0, 0}}},
+        .place = [](const numeric::Vector2& point) {
+            return Vector3{point.x, point.y, 0};
+        }};
+
+    const struct
+    {
+        studio::Design design;
+        std::string reason;
+    } kCases[] = {
+        {{.name = "Bag", .patterns = {square, square}, .seams = {{0, 1, 1, 1}, {0, 3, 1, 4}}},
+         "Bag: seam 1 names edge 4 of Square, which has 4"},
+        {{.name = "Bag", .patterns = {square}, .waistbands = {{0, -1, 1}}},
+         "Bag: waistband 0 names edge -1 of Square, which has 4"},
+        {{.name = "Bag", .patterns = {square}, .buttons = {{0, {4, 4}, 1, {4, 4}}}},
+         "Bag: button 0 names pattern 1 of 1"},
+    };
+
+    for (const auto& [design, reason] : kCases)
+    {
+        try
+        {
+            studio::Sew(design, 1);
+            ADD_FAILURE() << reason;
+        }
+        catch (const rt::diag::ArgumentError&)
+        {
+            EXPECT_THAT(rt::diag::SummarizeException(), testing::HasSubstr(reason));
+        }
+    }
 }
 
 } // namespace

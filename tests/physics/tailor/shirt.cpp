@@ -62,18 +62,17 @@ constexpr Vector2 kSketchPlaces[] = {{0, 0}, {60, 0}, {-50, 120}, {-50, 90}};
 
 studio::Garment Sew(float spacing)
 {
-    std::vector<studio::Pattern> patterns;
+    studio::Design design;
     for (const Corners& corners : kPatterns)
     {
-        studio::Pattern& pattern = patterns.emplace_back();
+        studio::Pattern& pattern = design.patterns.emplace_back();
         pattern.place = [](const Vector2&) { return Vector3{}; };
         for (std::size_t corner = 0; corner < corners.size(); ++corner)
             pattern.edges.push_back({corners[corner], corners[(corner + 1) % corners.size()]});
     }
-    std::vector<studio::Seam> seams;
     for (const Seam& seam : kStitching)
-        seams.push_back({seam.firstPattern, seam.firstEdge, seam.secondPattern, seam.secondEdge, true});
-    return studio::Sew(patterns, seams, {}, spacing);
+        design.seams.push_back({seam.firstPattern, seam.firstEdge, seam.secondPattern, seam.secondEdge});
+    return studio::Sew(design, spacing);
 }
 
 /// The points along an edge of a piece, which begins with its outline.
