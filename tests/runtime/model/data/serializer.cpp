@@ -155,6 +155,12 @@ TEST(DocSerializer, NothingIsAnEmptyDocument)
     EXPECT_EQ(serializer->Load(std::string_view()), TagTree());
     EXPECT_EQ(serializer->Load(stream), TagTree());
     EXPECT_EQ(serializer->Load(folder.Write("file.json", "")), TagTree());
+    for (const DocFormat format : kFormats)
+    {
+        const auto path = folder / std::string("file.").append(CoerceDocExtension(format));
+        serializer->Save(path, TagTree());
+        EXPECT_EQ(serializer->Load(path), TagTree()) << path;
+    }
 }
 
 TEST(DocSerializer, AFailedSaveLeavesTheOldFile)

@@ -247,6 +247,9 @@ public:
 
     void WriteDocument(const TagTree& document)
     {
+        // Alone, "null" would be taken for a word in YAML.
+        if (document.Size() == 0 && document.payload.empty())
+            return sink_.Write("{}");
         WriteNode(document);
         while (!scopes_.empty())
             WriteInScope();

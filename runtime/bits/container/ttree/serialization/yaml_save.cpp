@@ -46,6 +46,9 @@ public:
     {
         if (document.Size() == 0)
         {
+            // An empty line wouldn't tell its format.
+            if (document.payload.empty())
+                sink_.Write("{}");
             WritePayload(document, step_);
             sink_.Write('\n');
             return;

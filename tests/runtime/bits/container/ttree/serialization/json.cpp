@@ -69,7 +69,8 @@ TEST(SaveJson, ChoosesAFormForEachNode)
         std::string text;
         JsonSaveOptions options = {};
     } cases[] = {
-        {"{}", "null"},
+        {"{}", "{}"},
+        {"{A}", R"({"A":null})"},
         {"=a", R"("a")"},
         {"='say \"hi\"'", R"({"$binary":"c2F5ICJoaSI"})"},
         {"='a\\b'", R"({"$binary":"YVxi"})"},
