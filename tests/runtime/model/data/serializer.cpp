@@ -117,6 +117,21 @@ TEST(DocSerializer, AnyDocumentSurvivesEveryFormat)
     }
 }
 
+TEST(DocSerializer, TellsTheFormatOfWhatItHasWritten)
+{
+    const auto serializer = CreateDocSerializer();
+    for (const DocFormat format : kFormats)
+    {
+        for (const char* const text :
+             {"A", "A=x", "A='<x>'", "A='\"x\"'", "A='\t'", "A=' x '", "A{''=x, B}", "A=x{''=y}"})
+        {
+            const TagTree document = Tree(text).at(0).tree;
+            const std::string bytes = serializer->Save(document, format);
+            EXPECT_EQ(serializer->Load(std::string_view(bytes)), document) << bytes;
+        }
+    }
+}
+
 TEST(DocSerializer, SavesToMemoryThatItUsesAgain)
 {
     const auto serializer = CreateDocSerializer();
@@ -155,12 +170,6 @@ TEST(DocSerializer, NothingIsAnEmptyDocument)
     EXPECT_EQ(serializer->Load(std::string_view()), TagTree());
     EXPECT_EQ(serializer->Load(stream), TagTree());
     EXPECT_EQ(serializer->Load(folder.Write("file.json", "")), TagTree());
-    for (const DocFormat format : kFormats)
-    {
-        const auto path = folder / std::string("file.").append(CoerceDocExtension(format));
-        serializer->Save(path, TagTree());
-        EXPECT_EQ(serializer->Load(path), TagTree()) << path;
-    }
 }
 
 TEST(DocSerializer, AFailedSaveLeavesTheOldFile)

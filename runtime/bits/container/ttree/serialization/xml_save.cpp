@@ -208,7 +208,11 @@ private:
 
     bool IsText(const TagTree& node) const
     {
-        return IsPlainText(Text(node), options_.charPayloadLimit, kTextCharacters);
+        // Blanks at the ends of a text are taken for its layout.
+        constexpr auto kIsBlank = Is(" \t\n\r");
+        const std::string_view text = Text(node);
+        return text.empty() || (!kIsBlank(text.front()) && !kIsBlank(text.back()) &&
+                                IsPlainText(text, options_.charPayloadLimit, kTextCharacters));
     }
 
     /// Writes the payload of a node, if there is one.

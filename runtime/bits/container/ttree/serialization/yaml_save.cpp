@@ -46,12 +46,10 @@ public:
     {
         if (document.Size() == 0)
         {
-            // An empty line wouldn't tell its format.
-            if (document.payload.empty())
-                sink_.Write("{}");
+            if (!BeginsAsYaml(document))
+                return WritePayloadEntry(document, 0);
             WritePayload(document, step_);
-            sink_.Write('\n');
-            return;
+            return sink_.Write('\n');
         }
         OpenCollection(document, 0);
         while (!open_.empty())
@@ -74,12 +72,27 @@ private:
         if (isSequence && isMappingValue && options_.sequenceStyle == args::YamlSequenceStyle::Indentless)
             column = open_.back().column;
         open_.push_back({&node, node.begin(), isSequence, column});
-        if (!node.payload.empty())
-        {
-            StartEntry(column);
-            sink_.Write("$payload:");
-            WriteLeaf(node, column);
-        }
+        const bool isDocument = open_.size() == 1;
+        if (!node.payload.empty() || (isDocument && !isSequence && !IsPlainKey(node.begin()->tag)))
+            WritePayloadEntry(node, column);
+    }
+
+    /// May be written in front of a document for nothing but its first byte, by which a loader tells the
+    /// format.
+    void WritePayloadEntry(const TagTree& node, std::uint64_t column)
+    {
+        StartEntry(column);
+        sink_.Write("$payload:");
+        WriteLeaf(node, column);
+    }
+
+    static bool IsPlainKey(std::string_view tag) { return !tag.empty() && tag.size() <= kMaxSimpleKeySize; }
+
+    bool BeginsAsYaml(const TagTree& leaf) const
+    {
+        const std::string_view text = Text(leaf);
+        return !text.empty() && IsTagCharacter(text.front()) && IsPlain(text) &&
+               IsPlainText(text, options_.charPayloadLimit, kVisibleCharacters);
     }
 
     /// Writes the next child of the innermost collection, or as much of it as stands before its own children.

@@ -178,7 +178,9 @@ TEST(SaveYaml, ChoosesAFormForEachNode)
         std::string text;
         YamlSaveOptions options = {};
     } cases[] = {
-        {"{}", "{}\n"},
+        {"{}", "$payload:\n"},
+        {"=<x", "$payload: <x\n"},
+        {"{=a, B}", "$payload:\n'': a\nB:\n"},
         {"=x", "x\n"},
         {"{=, =a{B=b, C{=c}}}", "-\n-   $payload: a\n    B: b\n    C:\n        - c\n"},
         {"{{=a, {=b}}}", "- - a\n  - - b\n", {.indent = 10}},
