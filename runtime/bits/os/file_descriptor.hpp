@@ -35,4 +35,8 @@ private:
     int value_;
 };
 
+/// Opens a file for writing, with further flags of the system, or leaves the reason in `errno`. A pipe
+/// without a reader is refused, as one could be waited for without end.
+FileDescriptor OpenToWrite(const char* path, int flags = 0) noexcept;
+
 } // namespace orvan::rt::bits::os

@@ -265,8 +265,14 @@ TEST_F(Filesystem, ReportsWhatFails)
     isReported("Hash", "hash function is invalid");
     EXPECT_EQ(Call("Copy", pipe, missing), EKelvorResult::failed);
     isReported("Copy", "file opening failed");
-    EXPECT_EQ(Call("Write", At("folder"), Bytes("1"), true), EKelvorResult::failed);
-    isReported("Write", "file opening failed");
+    for (const bool append : {false, true})
+    {
+        for (const FString& target : {At("folder"), pipe})
+        {
+            EXPECT_EQ(Call("Write", target, Bytes("1"), append), EKelvorResult::failed);
+            isReported("Write", "file opening failed");
+        }
+    }
     EXPECT_EQ(Call("List", list, list, list, missing), EKelvorResult::failed);
     isReported("List", "No such file");
     EXPECT_EQ(CallFunction<std::int32_t>(service, "FileSize", At("large")), 0);

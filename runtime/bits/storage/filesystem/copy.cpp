@@ -135,7 +135,7 @@ void Move(const bfs::path& from, const bfs::path& to)
 
 void Append(const bfs::path& path, std::string_view bytes)
 {
-    const os::FileDescriptor file(::open(path.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0666));
+    const os::FileDescriptor file = os::OpenToWrite(path.c_str(), O_APPEND | O_CREAT);
     if (!file)
         ORVAN_RAISE(diag::IoError, "file opening failed", PathInfo(path), diag::MakeErrorCodeInfo(errno));
     off_t begin = 0, end = 0; // of what was written without a gap

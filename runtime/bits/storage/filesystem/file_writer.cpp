@@ -56,7 +56,7 @@ void FileWriter::Open()
         return;
     if (exists && !S_ISREG(old.st_mode))
     {
-        file_ = os::FileDescriptor(::open(target_.c_str(), O_WRONLY | O_CLOEXEC));
+        file_ = os::OpenToWrite(target_.c_str());
         return;
     }
     // Replacing needs no right to the file itself, so a write-protected one would be lost.
