@@ -122,13 +122,11 @@ void Show::Dress(Outfit outfit)
         auto* const entity = Make<UKelvorGarmentEntity>(tarsk_, PathOf(name));
         Call(character_, "Snap", entity);
 
-        // The edges of all pieces follow the pieces, and are of the same materials.
-        const std::size_t piecesNum = garment.pieces.size();
-        std::vector<std::string> materials(2 * piecesNum);
-        for (std::size_t piece = 0; piece < piecesNum; ++piece)
+        std::vector<std::string> materials;
+        for (std::size_t piece = 0; piece < garment.pieces.size(); ++piece)
         {
-            materials[piece] = materials[piecesNum + piece] = name + " " + std::to_string(piece);
-            paints_[materials[piece]] = MakePaint(garment, static_cast<int>(piece));
+            materials.push_back(name + " " + std::to_string(piece));
+            paints_[materials.back()] = MakePaint(garment, static_cast<int>(piece));
         }
         AddModel(entity, materials);
     }
@@ -139,6 +137,9 @@ void Show::AddModel(UObject* entity, const std::vector<std::string>& materials)
     auto* const component = NewObject<UKelvorMeshComponent>(actor_);
     for (const std::string& material : materials)
         component->overrideMaterials.push_back(NewObject<UMaterial>(actor_, FName(ToFString(material))));
+    // The edges of a garment's pieces follow the pieces, and are of the same materials.
+    const TArray<UMaterialInterface*> ofPieces = component->overrideMaterials;
+    component->overrideMaterials.insert(component->overrideMaterials.end(), ofPieces.begin(), ofPieces.end());
     component->RegisterComponent();
     models_.push_back({entity, component, {}});
 }
