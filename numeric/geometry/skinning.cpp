@@ -10,13 +10,7 @@ namespace orvan::numeric::geometry
 namespace
 {
 
-/// A stream of both meshes. It takes no part when it is empty.
-struct SkinnedStream
-{
-    std::span<const Vector3> source;
-    std::span<Vector3> target;
-};
-
+/// Those without a source take no part.
 struct SkinnedStreams
 {
     SkinnedStream positions;
@@ -74,13 +68,22 @@ inline Lanes TransformPoint(const LaneMatrix& matrix, const Vector3& vector)
     return TransformDirection(matrix, vector) + __builtin_shufflevector(xy, z, 2, 3, 7, 7);
 }
 
-void CheckInfluences(const BoneInfluences& influences, std::size_t bonesNum)
+/// Looks for what would reach beyond an end, before anything is written.
+void CheckBounds(std::initializer_list<SkinnedStream> streams, const BoneInfluences& influences,
+                 std::size_t bonesNum)
 {
-    CheckLength(influences.weights.size(), influences.bones.size());
+    const std::size_t count = influences.bones.size();
+    CheckLength(influences.weights.size(), count);
+    for (const auto& [target, source] : streams)
+    {
+        CheckLength(target.size(), count);
+        CheckLength(source.size(), count);
+    }
+
     Bytes4 highest = {};
     for (const Bytes4& bones : influences.bones)
         highest = Map([](auto a, auto b) { return std::max(a, b); }, highest, bones);
-    if (!influences.bones.empty())
+    if (count > 0)
         rt::bits::CheckIndex(std::max({highest.x, highest.y, highest.z, highest.w}), bonesNum);
 }
 
@@ -121,6 +124,27 @@ void SkinVertices(const SkinnedStreams& streams, const BoneInfluences& influence
     SkinVertices(streams, influences, bones.data());
 }
 
+void SkinWithNormals(const SkinnedStreams& streams, const BoneInfluences& influences,
+                     std::span<const Matrix34> palette, std::span<const Matrix33> normalMatrices)
+{
+    Array<Matrix33> ownNormalMatrices;
+    if (normalMatrices.empty())
+    {
+        ownNormalMatrices.Resize(palette.size());
+        ComputeNormalMatrices(ownNormalMatrices, palette);
+        normalMatrices = ownNormalMatrices;
+    }
+    CheckLength(normalMatrices.size(), palette.size());
+    SkinVertices(streams, influences, palette, normalMatrices);
+}
+
+Array<Matrix34> ToAffine(std::span<const Matrix44> palette)
+{
+    Array<Matrix34> affine(palette.size());
+    std::ranges::transform(palette, affine.begin(), sda::Affine);
+    return affine;
+}
+
 } // namespace
 
 void ComposeBonePoses(std::span<Srt> transforms, const Skeleton& skeleton)
@@ -155,56 +179,78 @@ void ComputeNormalMatrices(std::span<Matrix33> normalMatrices, std::span<const M
                            [](const Matrix34& transform) { return NormalMatrix(Linear(transform)); });
 }
 
-void SkinPositions(std::span<Vector3> target, std::span<const Vector3> positions,
-                   const BoneInfluences& influences, std::span<const Matrix34> palette)
+void ComputeNormalMatrices(std::span<Matrix33> normalMatrices, std::span<const Matrix44> palette)
 {
-    CheckInfluences(influences, palette.size());
-    CheckLength(positions.size(), influences.bones.size());
-    CheckLength(target.size(), influences.bones.size());
-    SkinVertices({{positions, target}}, influences, palette, {});
+    ComputeNormalMatrices(normalMatrices, ToAffine(palette));
+}
+
+void SkinPositions(const SkinnedStream& positions, const BoneInfluences& influences,
+                   std::span<const Matrix34> palette)
+{
+    CheckBounds({positions}, influences, palette.size());
+    SkinVertices({positions}, influences, palette, {});
+}
+
+void SkinPositions(const SkinnedStream& positions, const BoneInfluences& influences,
+                   std::span<const Matrix44> palette)
+{
+    SkinPositions(positions, influences, ToAffine(palette));
+}
+
+void SkinPositionsNormals(const SkinnedStream& positions, const SkinnedStream& normals,
+                          const BoneInfluences& influences, std::span<const Matrix34> palette,
+                          std::span<const Matrix33> normalMatrices)
+{
+    CheckBounds({positions, normals}, influences, palette.size());
+    SkinWithNormals({positions, normals}, influences, palette, normalMatrices);
+}
+
+void SkinPositionsNormals(const SkinnedStream& positions, const SkinnedStream& normals,
+                          const BoneInfluences& influences, std::span<const Matrix44> palette,
+                          std::span<const Matrix33> normalMatrices)
+{
+    SkinPositionsNormals(positions, normals, influences, ToAffine(palette), normalMatrices);
+}
+
+void SkinPositionsFrames(const SkinnedStream& positions, const SkinnedStream& normals,
+                         const SkinnedStream& tangents, const SkinnedStream& bitangents,
+                         const BoneInfluences& influences, std::span<const Matrix34> palette,
+                         std::span<const Matrix33> normalMatrices)
+{
+    CheckBounds({positions, normals, tangents, bitangents}, influences, palette.size());
+    SkinWithNormals({positions, normals, tangents, bitangents}, influences, palette, normalMatrices);
+}
+
+void SkinPositionsFrames(const SkinnedStream& positions, const SkinnedStream& normals,
+                         const SkinnedStream& tangents, const SkinnedStream& bitangents,
+                         const BoneInfluences& influences, std::span<const Matrix44> palette,
+                         std::span<const Matrix33> normalMatrices)
+{
+    SkinPositionsFrames(positions, normals, tangents, bitangents, influences, ToAffine(palette),
+                        normalMatrices);
 }
 
 void Skin(TagTree& target, const TagTree& source, std::span<const Matrix34> palette,
           std::span<const Matrix33> normalMatrices)
 {
     const BoneInfluences influences = {Fetch(source, kBoneIndices), Fetch(source, kBoneWeights)};
-    CheckInfluences(influences, palette.size());
-    const auto fetch = [&](const auto& stream)
-    {
-        const SkinnedStream skinned = {Fetch(source, stream), Fetch(target, stream)};
-        CheckLength(skinned.source.size(), influences.bones.size());
-        CheckLength(skinned.target.size(), influences.bones.size());
-        return skinned;
+    const auto fetch = [&](const auto& stream) {
+        return SkinnedStream{Fetch(target, stream), Fetch(source, stream)};
     };
 
-    SkinnedStreams streams = {fetch(kPositions)};
-    const bool hasFrames = Find(source, kTangents) && Find(source, kBitangents);
-    if (hasFrames)
-    {
-        streams.tangents = fetch(kTangents);
-        streams.bitangents = fetch(kBitangents);
-    }
-    Array<Matrix33> ownNormalMatrices;
-    if (hasFrames || Find(source, kNormals))
-    {
-        streams.normals = fetch(kNormals);
-        if (normalMatrices.empty())
-        {
-            ownNormalMatrices.Resize(palette.size());
-            ComputeNormalMatrices(ownNormalMatrices, palette);
-            normalMatrices = ownNormalMatrices;
-        }
-        CheckLength(normalMatrices.size(), palette.size());
-    }
-    SkinVertices(streams, influences, palette, normalMatrices);
+    if (Find(source, kTangents) && Find(source, kBitangents))
+        SkinPositionsFrames(fetch(kPositions), fetch(kNormals), fetch(kTangents), fetch(kBitangents),
+                            influences, palette, normalMatrices);
+    else if (Find(source, kNormals))
+        SkinPositionsNormals(fetch(kPositions), fetch(kNormals), influences, palette, normalMatrices);
+    else
+        SkinPositions(fetch(kPositions), influences, palette);
 }
 
 void Skin(TagTree& target, const TagTree& source, std::span<const Matrix44> palette,
           std::span<const Matrix33> normalMatrices)
 {
-    Array<Matrix34> affine(palette.size());
-    std::ranges::transform(palette, affine.begin(), sda::Affine);
-    Skin(target, source, affine, normalMatrices);
+    Skin(target, source, ToAffine(palette), normalMatrices);
 }
 
 void Pose(TagTree& target, const TagTree& source, std::span<const Srt> pose)

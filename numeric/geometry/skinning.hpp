@@ -33,16 +33,43 @@ struct BoneInfluences
 /// Writes the transform of every bone that has a pose.
 void ComposeBonePoses(std::span<Srt> transforms, const Skeleton& skeleton);
 
+/// Where the vectors of a stream go, and where they come from.
+struct SkinnedStream
+{
+    std::span<Vector3> target;
+    std::span<const Vector3> source;
+};
+
 /// Writes the matrix that turns normals for every transform.
 void ComputeNormalMatrices(std::span<Matrix33> normalMatrices, std::span<const Matrix34> palette);
+void ComputeNormalMatrices(std::span<Matrix33> normalMatrices, std::span<const Matrix44> palette);
 
-/// Moves every vertex that has influences.
-void SkinPositions(std::span<Vector3> target, std::span<const Vector3> positions,
-                   const BoneInfluences& influences, std::span<const Matrix34> palette);
+// These move every vertex that has influences. Normals don't keep their lengths. Normal matrices are computed
+// when none are given.
+
+void SkinPositions(const SkinnedStream& positions, const BoneInfluences& influences,
+                   std::span<const Matrix34> palette);
+void SkinPositions(const SkinnedStream& positions, const BoneInfluences& influences,
+                   std::span<const Matrix44> palette);
+
+void SkinPositionsNormals(const SkinnedStream& positions, const SkinnedStream& normals,
+                          const BoneInfluences& influences, std::span<const Matrix34> palette,
+                          std::span<const Matrix33> normalMatrices = {});
+void SkinPositionsNormals(const SkinnedStream& positions, const SkinnedStream& normals,
+                          const BoneInfluences& influences, std::span<const Matrix44> palette,
+                          std::span<const Matrix33> normalMatrices = {});
+
+void SkinPositionsFrames(const SkinnedStream& positions, const SkinnedStream& normals,
+                         const SkinnedStream& tangents, const SkinnedStream& bitangents,
+                         const BoneInfluences& influences, std::span<const Matrix34> palette,
+                         std::span<const Matrix33> normalMatrices = {});
+void SkinPositionsFrames(const SkinnedStream& positions, const SkinnedStream& normals,
+                         const SkinnedStream& tangents, const SkinnedStream& bitangents,
+                         const BoneInfluences& influences, std::span<const Matrix44> palette,
+                         std::span<const Matrix33> normalMatrices = {});
 
 /// Moves the source's positions, its normals if it has them, and its tangents and bitangents if it has both,
-/// into the same streams of the target, which must be there. Normals don't keep their lengths. Normal
-/// matrices are computed when none are given.
+/// into the same streams of the target, which must be there.
 void Skin(TagTree& target, const TagTree& source, std::span<const Matrix34> palette,
           std::span<const Matrix33> normalMatrices = {});
 void Skin(TagTree& target, const TagTree& source, std::span<const Matrix44> palette,

@@ -20,7 +20,7 @@ void MoveWithBones(std::span<Vector3> positions, std::span<const Vector3> source
     const auto& [indices, weights] = influences;
     const std::size_t count = std::min({positions.size(), sources.size(), indices.size(), weights.size()});
     std::vector<Vector3> moved(count);
-    numeric::geometry::SkinPositions(moved, sources.first(count),
+    numeric::geometry::SkinPositions({moved, sources.first(count)},
                                      {indices.first(count), weights.first(count)}, bones);
     for (std::size_t vertex = 0; vertex < count; ++vertex)
     {

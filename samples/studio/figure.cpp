@@ -289,7 +289,7 @@ std::vector<Matrix34> Walk(float seconds)
 std::vector<Vector3> Pose(const Figure& figure, float seconds)
 {
     std::vector<Vector3> positions(figure.positions.size());
-    numeric::geometry::SkinPositions(positions, figure.positions, {figure.bones, figure.weights},
+    numeric::geometry::SkinPositions({positions, figure.positions}, {figure.bones, figure.weights},
                                      Walk(seconds));
     return positions;
 }

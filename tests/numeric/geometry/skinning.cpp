@@ -88,6 +88,38 @@ TEST(Skinning, SkinsTheStreamsThatTheSourceHas)
     EXPECT_EQ(Fetch(target, kNormals)[0], slanted * 3);
 }
 
+TEST(Skinning, ArraysAreSkinnedWithoutADocument)
+{
+    const Bytes4 bones[] = {{1, 0, 0, 0}};
+    const Vector4 weights[] = {{1, 0, 0, 0}};
+    const Vector3 source[] = {{1, 1, 0}};
+    const auto skin = [&](const auto& palette)
+    {
+        std::array<Vector3, 4> moved;
+        const auto stream = [&](std::size_t index) { return SkinnedStream{{&moved[index], 1}, source}; };
+        SkinPositionsFrames(stream(0), stream(1), stream(2), stream(3), {bones, weights}, palette);
+
+        std::array<Vector3, 3> fewer;
+        SkinPositions({{&fewer[0], 1}, source}, {bones, weights}, palette);
+        EXPECT_EQ(fewer[0], moved[0]);
+        SkinPositionsNormals({{&fewer[1], 1}, source}, {{&fewer[2], 1}, source}, {bones, weights}, palette);
+        EXPECT_EQ(fewer[1], moved[0]);
+        EXPECT_EQ(fewer[2], moved[1]);
+        return moved;
+    };
+    const auto expected =
+        testing::ElementsAre(Vector3{2, 1, 5}, Vector3{0.5f, 1, 0}, Vector3{2, 1, 0}, Vector3{2, 1, 0});
+    EXPECT_THAT(skin(std::array{kIdentity, kStretch}), expected);
+    const Srt stretch = {.scaling = {2, 1, 1}, .translation = {0, 0, 5}};
+    EXPECT_THAT(skin(std::array{ToMatrix(Srt()), ToMatrix(stretch)}), expected);
+
+    Vector3 position = {7, 7, 7};
+    const Matrix34 palette[] = {kIdentity, kStretch};
+    EXPECT_THROW(SkinPositionsNormals({{&position, 1}, source}, {{}, source}, {bones, weights}, palette),
+                 rt::diag::LookupError);
+    EXPECT_EQ(position, (Vector3{7, 7, 7}));
+}
+
 TEST(Skinning, AFlattenedBoneSpoilsNoNormals)
 {
     const Matrix34 palette[] = {Affine(ToMatrix(Srt{.scaling = {0, 0, 0}})), kIdentity};
