@@ -33,6 +33,7 @@ struct EdgesTag;
 struct FastenersStatesTag;
 struct IndicesTag;
 struct InverseBindPoseTag;
+struct MatrixPaletteTag;
 struct NormalsTag;
 struct PaletteIndicesTag;
 struct PaletteWeightsTag;
@@ -116,6 +117,8 @@ inline constexpr auto kTensions = detail::ArrayAt<float, TensionsTag>(kVertices 
 inline constexpr auto kDensities = detail::ArrayAt<float>(kVertices / "Densities");
 inline constexpr auto kThicknesses = detail::ArrayAt<float>(kVertices / "Thicknesses");
 inline constexpr auto kBiases = detail::ArrayAt<float>(kVertices / "Biases");
+inline constexpr auto kVelocities = kVertices / "Velocities";
+inline constexpr auto kSewingMapping = kVertices / "SewingMapping";
 /// Whether the vertex is sewn already. Flags are bytes here, since a file may hold more than 0 and 1.
 inline constexpr auto kStitches = detail::ArrayAt<unsigned char>(kVertices / "Stitches");
 
@@ -129,6 +132,9 @@ inline constexpr auto kPose = detail::ArrayAt<Srt, RelativePoseTag>(kBones / "Po
 inline constexpr auto kPoseAdjustments = detail::ArrayAt<Srt, PoseAdjustmentsTag>(kBones / "PoseAdjustments");
 /// From the space in which the mesh was bound into the bone's frame.
 inline constexpr auto kInverseBindPose = detail::ArrayAt<Srt, InverseBindPoseTag>(kBones / "InverseBindPose");
+inline constexpr auto kBindPose = kBones / "BindPose";
+inline constexpr auto kBoneMapping = kBones / "Mapping";
+inline constexpr auto kBoneNames = kBones / "Names";
 
 // Streams with an element for each triangle, or for each of its corners.
 inline constexpr auto kFaces = Tag("Topology") / "Faces";
@@ -149,6 +155,7 @@ inline constexpr auto kUndrapedEdgesLengths =
 inline constexpr auto kDigest = detail::TextAt<std::uint32_t>(Tag("Topology") / "Digest");
 /// The vertices of the whole mesh that a component uses, in ascending order.
 inline constexpr auto kOrderedIndices = detail::ArrayAt<int, IndicesTag>(Tag("Topology") / "OrderedIndices");
+inline constexpr auto kTetrahedra = Tag("Topology") / "Tetrahedra";
 
 // The free outline of a garment pattern.
 inline constexpr auto kOutline = Tag("Topology") / "Boundary";
@@ -160,10 +167,11 @@ inline constexpr auto kOutlineWings = detail::ArrayAt<sda::Vector<3, int>>(kOutl
 /// Two neighbouring wings.
 inline constexpr auto kOutlineEdges = detail::ArrayAt<Edge, EdgesTag>(kOutline / "Edges");
 
-// Named parts of a mesh. The first two stand below a set, the others at the root.
+// Named parts of a mesh. The first three stand below a set, the others at the root.
 inline constexpr auto kSets = Tag("Topology") / "Sets";
 inline constexpr auto kSetVertices = detail::ArrayAt<int, IndicesTag>(kSets / "Vertices");
 inline constexpr auto kSetComponent = detail::TextAt<int>(kSets / "Component");
+inline constexpr auto kSetFaces = kSets / "Faces";
 inline constexpr auto kButtonSets = kSets / "Buttons";
 inline constexpr auto kZipperSets = kSets / "Zippers";
 inline constexpr auto kPleatSets = kSets / "Pleats";
@@ -171,10 +179,11 @@ inline constexpr auto kDrapedPleatSets = kSets / "DrapedPleats";
 inline constexpr auto kPhysicsDomains = kSets / "PhysicsDomains";
 inline constexpr auto kPhysicsRegions = kSets / "PhysicsRegions";
 inline constexpr auto kPatternsPolylines = kSets / "PatternsPolylines";
+inline constexpr auto kPhysicsConnections = kSets / "PhysicsConnections";
 /// Pairs of vertices that the simulation ties together.
-inline constexpr auto kConnections = detail::ArrayAt<Edge, EdgesTag>(kSets / "PhysicsConnections" / "Edges");
+inline constexpr auto kConnections = detail::ArrayAt<Edge, EdgesTag>(kPhysicsConnections / "Edges");
 inline constexpr auto kConnectionsStiffness =
-    detail::ArrayAt<float, ConnectionsStiffnessTag>(kSets / "PhysicsConnections" / "Stiffness");
+    detail::ArrayAt<float, ConnectionsStiffnessTag>(kPhysicsConnections / "Stiffness");
 /// Whether each fastener of a set is closed, as a byte.
 inline constexpr auto kFastenersStates = detail::ArrayAt<unsigned char, FastenersStatesTag>(Tag("States"));
 /// The angles that a set of pleats is folded to, in radians.
@@ -183,18 +192,24 @@ inline constexpr auto kPleatsAngles = detail::ArrayAt<float, PleatsAnglesTag>(Ta
 inline constexpr auto kProperties = Tag("Properties");
 inline constexpr auto kTitle = detail::TextAt<const_string>(kProperties / "Title");
 inline constexpr auto kMaterial = detail::TextAt<const_string>(kProperties / "Material");
+inline constexpr auto kMaterialPosition = kMaterial / "Position";
+inline constexpr auto kLayer = kProperties / "Layer";
 inline constexpr auto kUvProperties = kProperties / "Uvs";
-inline constexpr auto kMaterialLibrary =
-    detail::TextAt<const_string>(kProperties / "Wavefront" / "MaterialLibrary");
-inline constexpr auto kComments = kProperties / "Wavefront" / "Comments";
-inline constexpr auto kVisualProperties = kProperties / "Visual" / "VisualProperties";
-inline constexpr auto kPhysicalProperties = kProperties / "Physical" / "PhysicalProperties";
+inline constexpr auto kWavefront = kProperties / "Wavefront";
+inline constexpr auto kMaterialLibrary = detail::TextAt<const_string>(kWavefront / "MaterialLibrary");
+inline constexpr auto kComments = kWavefront / "Comments";
+inline constexpr auto kVisual = kProperties / "Visual";
+inline constexpr auto kVisualProperties = kVisual / "VisualProperties";
+inline constexpr auto kPhysical = kProperties / "Physical";
+inline constexpr auto kShape = kPhysical / "Shape";
+inline constexpr auto kSimulationPhases = kPhysical / "SimulationPhases";
+inline constexpr auto kPhysicalProperties = kPhysical / "PhysicalProperties";
 /// The direction of the cloth's threads: a linear map and an offset in the plane.
-inline constexpr auto kGrain = detail::ValueAt<Matrix23>(kProperties / "Physical" / "Grain");
-inline constexpr auto kDrapingStages =
-    detail::TextAt<std::uint32_t>(kProperties / "Physical" / "DrapingStages");
-inline constexpr auto kBounds = detail::ValueAt<Cuboid3>(kProperties / "Metrical" / "Aabb");
-inline constexpr auto kCentroid = detail::ValueAt<Vector3>(kProperties / "Metrical" / "Centroid");
+inline constexpr auto kGrain = detail::ValueAt<Matrix23>(kPhysical / "Grain");
+inline constexpr auto kDrapingStages = detail::TextAt<std::uint32_t>(kPhysical / "DrapingStages");
+inline constexpr auto kMetrical = kProperties / "Metrical";
+inline constexpr auto kBounds = detail::ValueAt<Cuboid3>(kMetrical / "Aabb");
+inline constexpr auto kCentroid = detail::ValueAt<Vector3>(kMetrical / "Centroid");
 
 // Where a mesh is placed. One node holds a solid's transform, a pattern's planar one, or a pattern's parts.
 inline constexpr auto kTransformations = kProperties / "Transformations";
@@ -202,8 +217,10 @@ inline constexpr auto kSolidTransformation = detail::ValueAt<Matrix34>(kTransfor
 inline constexpr auto kPlanarTransformation = detail::ValueAt<Matrix23>(kTransformations);
 inline constexpr auto kRotation = detail::ValueAt<Quaternion>(kTransformations / "Rotation");
 inline constexpr auto kTranslation = detail::ValueAt<Vector3>(kTransformations / "Translation");
+inline constexpr auto kScaling = kTransformations / "Scaling";
 inline constexpr auto kReferenceFrame = detail::ValueAt<Matrix34>(kTransformations / "ReferenceFrame");
-inline constexpr auto kArrangement = detail::ValueAt<Matrix34>(kTransformations / "Arrangement" / "Affine");
+inline constexpr auto kArrangements = kTransformations / "Arrangement";
+inline constexpr auto kArrangement = detail::ValueAt<Matrix34>(kArrangements / "Affine");
 inline constexpr auto kBendingAxis = detail::ValueAt<Vector3>(kTransformations / "Bending" / "Axis");
 inline constexpr auto kBendingFactor = detail::ValueAt<float>(kTransformations / "Bending" / "Factor");
 inline constexpr auto kInverseReferenceFrame =
@@ -218,6 +235,12 @@ inline constexpr auto kElastics = Tag("Details") / "Elastics";
 inline constexpr auto kGrades = Tag("Details") / "Grades";
 inline constexpr auto kLayers = Tag("Details") / "Layers";
 inline constexpr auto kUnweldings = Tag("Details") / "Unweldings";
+inline constexpr auto kDecals = Tag("Details") / "Decals";
+inline constexpr auto kMates = Tag("Details") / "Mates";
+inline constexpr auto kTopstitches = Tag("Details") / "Topstitches";
+inline constexpr auto kBill = Tag("Materials") / "Bill";
+inline constexpr auto kDecalMaterials = Tag("Materials") / "Decals";
+inline constexpr auto kOwnMaterialPosition = Tag("Material") / "Position";
 inline constexpr auto kFabrics = Tag("Materials") / "Fabrics";
 
 /// Each child is a whole mesh: a part of this one.
@@ -226,6 +249,27 @@ inline constexpr auto kComponents = Tag("Components");
 inline constexpr auto kUnwelded = kComponents / "Unwelded";
 /// The profile of a component's thick edge.
 inline constexpr auto kEdgeProfile = kComponents / "Boundary";
+
+/// What stands below a node that was found already: a texture, a set, a fabric.
+namespace tags
+{
+
+inline constexpr auto kFaces = Tag("Faces");
+inline constexpr auto kHeatmapStreams = Tag("HeatmapStreams");
+inline constexpr auto kLayer = Tag("Layer");
+inline constexpr auto kMaterial = Tag("Material");
+inline constexpr auto kPhysicalProperties = Tag("PhysicalProperties");
+inline constexpr auto kSampler = Tag("Sampler");
+inline constexpr auto kShapes = Tag("Shapes");
+inline constexpr auto kStream = Tag("Stream");
+inline constexpr auto kTexture = Tag("Texture");
+inline constexpr auto kTitle = Tag("Title");
+inline constexpr auto kTransformation = Tag("Transformation");
+inline constexpr auto kTransformations = Tag("Transformations");
+inline constexpr auto kVisualProperties = Tag("VisualProperties");
+inline constexpr auto kWavefrontProperties = Tag("WavefrontProperties");
+
+} // namespace tags
 
 /// A tree of empty nodes, which names the parts of a mesh that an update or a copy is about:
 /// MakeMask({kPositions, kNormals}).

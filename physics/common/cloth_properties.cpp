@@ -108,7 +108,7 @@ public:
                                   Holds(parts_.components, Fetch(set, geometry::kSetComponent));
             if (!isChosen)
                 continue;
-            if (const TagTree* const properties = Find(set, "PhysicalProperties"))
+            if (const TagTree* const properties = Find(set, geometry::tags::kPhysicalProperties))
                 target_.SetVerticesProperties(Fetch(set, kSetVertices), *properties, true);
         }
     }

@@ -138,7 +138,8 @@ std::vector<solver::Pleat> ReadPleats(const TagTree& garment)
     for (const auto& [tag, set] : FindOr(garment, geometry::kPleatSets))
     {
         const auto* const angles = TryFetch(set, geometry::kPleatsAngles);
-        const auto* const shapes = TryFetch<Array<numeric::sda::Vector<4, int>>>(set, "Shapes");
+        const auto* const shapes =
+            TryFetch<Array<numeric::sda::Vector<4, int>>>(set, geometry::tags::kShapes);
         for (std::size_t hinge = 0; angles && hinge < angles->size(); ++hinge)
         {
             const bool hasShape = shapes && hinge < shapes->size();

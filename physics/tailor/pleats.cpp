@@ -71,8 +71,8 @@ public:
     TagTree MakeSet(const TagTree& fold) const
     {
         TagTree set;
-        Store(set, "Faces", faces_);
-        Store(set, "Shapes", shapes_);
+        Store(set, tags::kFaces, faces_);
+        Store(set, tags::kShapes, shapes_);
         Store(set, kPleatsAngles, angles_);
         Merge(set, "Precedence", Resolve(fold, "Precedence"));
         return set;

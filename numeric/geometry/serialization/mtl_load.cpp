@@ -1,6 +1,6 @@
+#include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/serialization/formats.hpp"
 #include "numeric/geometry/serialization/wavefront_scanner.hpp"
-#include "runtime/model/data/document.hpp"
 
 namespace orvan::numeric::geometry
 {
@@ -128,7 +128,7 @@ private:
     {
         material_ = &Merge(materials, std::to_string(HashText(name)));
         *material_ = TagTree();
-        MergeAssign(*material_, "Title", name);
+        MergeAssign(*material_, tags::kTitle, name);
     }
 
     bool ReadColor(std::string_view keyword, WavefrontScanner& text)
@@ -168,7 +168,7 @@ private:
 
     TagTree& Property(std::string_view keyword)
     {
-        return Merge(*material_, Tag("WavefrontProperties") / keyword);
+        return Merge(*material_, tags::kWavefrontProperties / keyword);
     }
 
     TagTree nameless_; // what stands before the first material, which is dropped

@@ -162,7 +162,7 @@ void ObjMesh::BuildComponents(TagTree& mesh)
         const std::string material = std::to_string(HashText(component.material));
         TagTree& fabrics = Merge(mesh, kFabrics);
         if (!Find(fabrics, material))
-            MergeAssign(fabrics, Tag(material) / "Title", component.material);
+            MergeAssign(fabrics, Tag(material) / tags::kTitle, component.material);
 
         TagTree document;
         const std::size_t cornersEnd = components_[ordinal + 1].firstCorner;

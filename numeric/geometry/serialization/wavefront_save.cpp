@@ -41,7 +41,7 @@ std::optional<std::string> FetchMaterialName(const TagTree& mesh, const TagTree&
     const auto stored = FetchOptional<std::string>(component, kMaterial);
     if (!stored)
         return std::nullopt;
-    const auto title = FetchOptional<std::string>(mesh, kFabrics / *stored / "Title");
+    const auto title = FetchOptional<std::string>(mesh, kFabrics / *stored / tags::kTitle);
     return title && std::to_string(HashText(*title)) == *stored ? title : stored;
 }
 
@@ -56,8 +56,8 @@ std::optional<std::string> MakeMaterialName(const TagTree& mesh, const TagTree& 
     std::uint64_t hash = 0;
     for (const auto& [tag, texture] : FindOr(component, kUvProperties))
     {
-        hash = CombineHash(hash, HashText(Text(Resolve(texture, "Sampler"))));
-        hash = CombineHash(hash, HashText(Text(Resolve(texture, "Texture"))));
+        hash = CombineHash(hash, HashText(Text(Resolve(texture, tags::kSampler))));
+        hash = CombineHash(hash, HashText(Text(Resolve(texture, tags::kTexture))));
     }
     if (hash == 0)
         return material;
@@ -347,7 +347,8 @@ void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view present)
         WriteStatement(lines, "newmtl", *name);
         lines.Write("illum 0\nKd 1.0 1.0 1.0");
         for (const auto& [tag, texture] : FindOr(component, kUvProperties))
-            WriteStatement(lines, Text(Resolve(texture, "Sampler")), Text(Resolve(texture, "Texture")));
+            WriteStatement(lines, Text(Resolve(texture, tags::kSampler)),
+                           Text(Resolve(texture, tags::kTexture)));
     };
 
     writeMaterial(mesh);

@@ -137,9 +137,9 @@ public:
         // Domains are there already when the whole description is.
         AddProperties(content, "Components", components, mesh, kComponents, kPhysicalProperties,
                       Combiner::TrapRoot);
-        AddProperties(content, "Domains", domains, mesh, kPhysicsDomains, Tag("PhysicalProperties"),
+        AddProperties(content, "Domains", domains, mesh, kPhysicsDomains, geometry::tags::kPhysicalProperties,
                       Combiner::ReplaceRoot);
-        AddProperties(content, "Regions", regions, mesh, kPhysicsRegions, Tag("PhysicalProperties"),
+        AddProperties(content, "Regions", regions, mesh, kPhysicsRegions, geometry::tags::kPhysicalProperties,
                       Combiner::TrapRoot);
         if (overridden)
             content.Append("Overridden");
