@@ -21,7 +21,7 @@ using Corners = numeric::sda::Vector<4, int>;
 struct SavedBody
 {
     /// Of whatever is here, or in what the arrays hold.
-    static constexpr std::uint32_t kVersion = 2;
+    static constexpr std::uint32_t kVersion = 3;
 
     bool IsCloth() const { return BodyType::IsCloth(properties.bodyType); }
 
@@ -57,7 +57,7 @@ struct SavedBody
     Array<solver::Load> loads;
 };
 
-static_assert(sizeof(solver::Load) == 8, "saved bodies hold these bytes: raise their version, too");
+static_assert(sizeof(solver::Load) == 16, "saved bodies hold these bytes: raise their version, too");
 
 Array<char> SaveBody(const SavedBody& body);
 

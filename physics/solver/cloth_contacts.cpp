@@ -127,7 +127,7 @@ void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> 
     find(vertexBlocks_, &ClothContacts::FindAtVertices);
     find(edgeBlocks_, &ClothContacts::FindAtEdges);
     for (ClothState* const cloth : cloths)
-        std::ranges::fill(cloth->loads, 0.0f);
+        std::ranges::fill(cloth->loads, Lanes{});
     Arrange(vertices.positions);
 }
 
@@ -257,7 +257,7 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         const int own = vertex - cloth.first;
         const Material& material = cloth.materials[own];
         Add(search, block,
-            {vertices, weights, normal, GetDistance(cloth, otherCloth, material), &material, 0,
+            {vertices, weights, normal, GetDistance(cloth, otherCloth, material), &material, Lanes{},
              &cloth.loads[2 * own + side]});
     };
     for (int vertex = block.first; vertex < block.last; ++vertex)
@@ -275,7 +275,7 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
         const int end = cloth.first + cloth.GetMesh().edges[edge].y;
         const Material& material = cloth.materials[start - cloth.first];
         const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
-        Contact best = {{}, {}, {}, 0, &material, 0, nullptr};
+        Contact best = {{}, {}, {}, 0, &material, {}, nullptr};
         float least = kEdgeReach * kEdgeReach;
         for (const int own : {start, end})
         {
@@ -311,7 +311,7 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
                 least = squaredDistance;
                 best = {
                     vertices, weights,           normal, GetDistance(cloth, otherCloth, material), &material,
-                    0,        &cloth.loads[load]};
+                    Lanes{},  &cloth.loads[load]};
             }
         }
         if (best.load)
@@ -420,29 +420,36 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
     const auto& [vertices, weights, normal, distance, material, force, load] = contact;
     const Lanes way = Sum(vertices, weights, positions);
     const float missing = distance - Dot(way, normal);
-    if (missing <= 0 && force == 0)
+    if (missing <= 0 && Dot(force, normal) <= 0)
         return;
     const Lanes before = Sum(vertices, weights, previous);
     float resistance = 1e-9f;
     for (int corner = 0; corner < 4; ++corner)
         resistance += positions[vertices[corner]][3] * weights[corner] * weights[corner];
 
-    // What the fabric has left of the last push takes a lasting force.
-    const float squaredTime = seconds * seconds;
-    const float left = std::clamp(distance - Dot(before, normal), -tuning::kForceWay, tuning::kForceWay);
-    const float carried = std::max(0.0f, force * squaredTime + tuning::kForceShare * left / resistance);
-    contact.force = carried / squaredTime;
-
     const Lanes motion = WithoutMass(way - before);
     const float leaving = Dot(motion, normal);
-    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
-    const float shifted = std::clamp(missing - stopped, 0.0f, tuning::kUndo * seconds);
     const Lanes slip = motion - normal * leaving;
-    const float pressed = withFriction ? carried * resistance + stopped : 0;
-    const float held = std::min(1.0f, material->dynamicFriction * pressed / (Length(slip) + 1e-9f));
+
+    // Both sides would rest if the lasting force were right. It ends where they part.
+    const float squaredTime = seconds * seconds;
+    const float gap = std::clamp(distance - Dot(before, normal), -tuning::kMostGap, 0.0f);
+    const Lanes wanted = force * squaredTime +
+                         (normal * (gap * tuning::kReleased) - motion * tuning::kForceShare) / resistance;
+    const float pressed = std::max(0.0f, Dot(wanted, normal));
+    const float friction = withFriction ? material->dynamicFriction : 0;
+    Lanes grip = wanted - normal * Dot(wanted, normal);
+    grip *= std::min(1.0f, friction * pressed / (Length(grip) + 1e-9f));
+    const Lanes pull = normal * pressed + grip;
+    contact.force = pull / squaredTime;
+
+    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
+    const float shifted =
+        std::min(std::max(missing - stopped, 0.0f) * tuning::kUndone, tuning::kUndo * seconds);
+    const float left = friction * (pressed * resistance + stopped) - Length(grip) * resistance;
+    const float held = std::clamp(left / (Length(slip) + 1e-9f), 0.0f, 1.0f);
     const Lanes shift = (normal * (stopped + shifted) - slip * held) / resistance;
     const Lanes shiftBefore = normal * (shifted / resistance); // so that it doesn't jump off
-    const Lanes pull = normal * carried;
     for (int corner = 0; corner < 4; ++corner)
     {
         const int vertex = vertices[corner];

@@ -52,9 +52,9 @@ private:
         Lanes normal;
         float distance;
         const Material* material;
-        float force;
+        Lanes force;
         /// Where the force is kept.
-        float* load;
+        Lanes* load;
     };
 
     /// What one thread finds.

@@ -138,7 +138,7 @@ public:
     std::optional<GripState> grip;
 
     /// The forces on either side of each vertex, and then of each edge, where it touches cloth.
-    std::vector<float> loads;
+    std::vector<Lanes> loads;
 
 private:
     std::vector<int> numbers_;

@@ -13,16 +13,18 @@
 // step into sub-steps of up to `kSubstep`:
 //
 //   1. Each vertex flies on with its speed, its weight and the air.
-//   2. Where cloth comes too near to cloth, both are pushed apart. What the fabric undoes of this in each
-//      sub-step grows to a force that lasts. Pushes come before the fabric, which spreads them over the
-//      cloth: an edge is much stiffer than a vertex is heavy, and would shoot back what is stored in it.
+//   2. Where cloth comes too near to cloth, both are pushed apart, and slip less. What the fabric undoes
+//      of this in each sub-step grows to a force that lasts. Pushes come before the fabric, which spreads
+//      them over the cloth: an edge is much stiffer than a vertex is heavy, and would shoot back what is
+//      stored in it.
 //   3. The fabric is solved, with these forces and those of snaps, grips and fasteners.
 //   4. Bodies and the floor push each vertex out entirely, as they don't give way.
 //   5. Speeds are told from the ways.
 //
-// Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`. After a
-// step, neighbouring vertices exchange momentum. All constants stand in `tuning.hpp`, with what breaks
-// without them.
+// Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`, but not
+// where nothing is folded. Once nothing is faster than `kRest`, the rest of a step is left out. After a step,
+// neighbouring vertices exchange momentum. All constants stand in `tuning.hpp`, with what breaks without
+// them.
 
 namespace orvan::physics::solver
 {

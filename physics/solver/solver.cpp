@@ -3,6 +3,7 @@
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/projection.hpp"
 #include "physics/solver/simulation.hpp"
+#include "physics/solver/tuning.hpp"
 #include "runtime/bits/error/error.hpp"
 
 #include <unordered_map>
@@ -386,25 +387,25 @@ public:
         const std::vector<int> places = state_.GetLoadPlaces();
         std::vector<Load> loads;
         for (std::size_t load = 0; load < places.size(); ++load)
-            if (state_.loads[load] != 0)
-                loads.push_back({places[load], state_.loads[load]});
+            if (const Vector3 force = ToVector(state_.loads[load]); force != Vector3{})
+                loads.push_back({places[load], force});
         return loads;
     }
 
     void SetLoads(std::span<const Load> loads) override
     {
         for (const auto& [_, force] : loads)
-            CheckRange(force, 0);
+            CheckRange(force);
         simulation_.KeepLoads();
-        std::unordered_map<int, float> forces;
+        std::unordered_map<int, Lanes> forces;
         for (const auto& [place, force] : loads)
-            forces[place] = force;
+            forces[place] = ToLanes(force);
         const std::vector<int> places = state_.GetLoadPlaces();
         std::ranges::transform(places, state_.loads.begin(),
                                [&](int place)
                                {
                                    const auto force = forces.find(place);
-                                   return force != forces.end() ? force->second : 0;
+                                   return force != forces.end() ? force->second : Lanes{};
                                });
     }
 
@@ -557,11 +558,10 @@ public:
 
     void Step(float seconds) override
     {
-        constexpr float kLongestWithTheSameContacts = 0.01f;
         if (!IsTimeStep(seconds))
             ORVAN_RAISE(rt::diag::ArgumentError, "time step is invalid", rt::diag::ValueInfo<float>(seconds));
         simulation_.timings = {};
-        const int count = static_cast<int>(std::ceil(seconds / kLongestWithTheSameContacts * 0.9999f));
+        const int count = static_cast<int>(std::ceil(seconds / tuning::kStep * 0.9999f));
         for (int index = 0; index < count; ++index)
             Advance(seconds / static_cast<float>(count));
     }

@@ -127,7 +127,7 @@ struct Load
 {
     /// Counts vertices and sides of triangles, as they were handed in.
     int place;
-    float force;
+    Vector3 force;
 };
 
 class Cloth : public Shape

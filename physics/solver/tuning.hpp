@@ -43,12 +43,16 @@ inline constexpr float kDryDrag = 6;
 
 // Contacts of cloth with cloth
 
-/// How much of what is missing becomes a lasting force in a sub-step. Without one, the fabric presses layers
-/// together again, and they cross. 0.03 to 0.3 work.
-inline constexpr float kForceShare = 0.1f;
-/// The most that counts of what is missing.
-inline constexpr float kForceWay = 0.1f;
-/// How fast overlaps are undone, in cm/s. 0 shakes a skirt, 10 makes heaps drift, and 50 shakes everything.
+/// How much of the motion that is left between two sides a lasting force takes on in each sub-step. Without
+/// one, the fabric presses layers together again, and they cross, while folds creep over each other and whole
+/// piles over the floor. 0.5 makes a worn blouse tremble.
+inline constexpr float kForceShare = 0.2f;
+/// How much of a gap is taken from the force, and the greatest gap that counts, or sides would stick.
+inline constexpr float kReleased = 0.02f;
+inline constexpr float kMostGap = 0.1f;
+/// How much of an overlap is undone in a sub-step, and how fast at most, in cm/s. In narrow folds, not all
+/// can be: with more, these tremble for ever.
+inline constexpr float kUndone = 0.02f;
 inline constexpr float kUndo = 5;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
 /// sheets push themselves and spin; with 2.1, more of it crosses.

@@ -134,9 +134,9 @@ float MeasureSlide(float slope, const Material& material)
 
 TEST(Material, StaysOnASlopeByStaticFriction)
 {
-    const Material material = {.dynamicFriction = 0.1f, .staticFriction = 0.6f, .airFriction = 0};
-    EXPECT_LT(MeasureSlide(0.5f, material), 0.1f);
-    EXPECT_GT(MeasureSlide(0.7f, material), 50);
+    const Material material = {.dynamicFriction = 0.1f, .staticFriction = 0.9f, .airFriction = 0};
+    EXPECT_LT(MeasureSlide(0.8f, material), 0.1f);
+    EXPECT_GT(MeasureSlide(1, material), 50);
 }
 
 TEST(Material, SlidesByDynamicFriction)

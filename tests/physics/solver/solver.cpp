@@ -132,6 +132,53 @@ TEST(Solver, TakesTheSameTimeInStepsOfAnyLength)
     }
 }
 
+TEST(Solver, HangsAtItsLengthHoweverFineItIs)
+{
+    for (const int rows : {20, 80})
+    {
+        constexpr int kSide = 80;
+        Mesh sheet = MakeSheet(kSide, 80, 0);
+        // Narrow columns beside wide ones, and some triangles twice.
+        for (Vector3& position : sheet.positions)
+            position = {position.x * (position.x > 0 ? 0.1f : 1), (position.z - 40) * float(rows) / kSide, 0};
+        sheet.triangles.insert(sheet.triangles.end(), sheet.triangles.begin(), sheet.triangles.begin() + 50);
+        const auto solver = CreateSolver();
+        Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+        std::vector<Material> materials(sheet.positions.size());
+        for (std::size_t vertex = 0; vertex < materials.size(); ++vertex)
+            materials[vertex].inverseMass = sheet.positions[vertex].y < -0.01f;
+        cloth.SetMaterials(materials);
+        Advance(*solver, 100);
+        const std::vector<Vector3> positions = GetPositions(cloth);
+        const float lowest = std::ranges::min_element(positions, {}, &Vector3::y)->y;
+        EXPECT_NEAR(lowest, -rows, 0.02f * float(rows));
+    }
+}
+
+TEST(Solver, LetsAHeapLieWhereItFell)
+{
+    const auto solver = CreateSolver();
+    Parameters parameters;
+    parameters.floor.emplace();
+    solver->SetParameters(parameters);
+    Mesh sheet = MakeSheet(30, 50, 0);
+    for (Vector3& position : sheet.positions)
+        position = {position.x, position.z + 26,
+                    0.3f * std::sin(position.z * 0.3f) + 0.1f * std::sin(position.x)};
+    const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    const auto getMiddle = [&]
+    {
+        Vector3 sum = {};
+        for (const Vector3& position : GetPositions(cloth))
+            sum += position / static_cast<float>(sheet.positions.size());
+        return sum;
+    };
+    Advance(*solver, 100);
+    const Vector3 before = getMiddle();
+    Advance(*solver, 200);
+    EXPECT_LT(Length(getMiddle() - before), 0.2f);
+}
+
 TEST(Solver, KeepsClothsInTheirOrder)
 {
     const auto solver = CreateSolver();
