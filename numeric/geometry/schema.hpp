@@ -76,8 +76,17 @@ constexpr auto TextAt(const rt::bits::ttree::PathExpr<Count>& path)
 
 } // namespace detail
 
+// What stands at the root of a document.
+inline constexpr auto kStreams = Tag("Streams");
+inline constexpr auto kTopology = Tag("Topology");
+inline constexpr auto kProperties = Tag("Properties");
+inline constexpr auto kDetails = Tag("Details");
+inline constexpr auto kMaterials = Tag("Materials");
+/// Each child is a whole mesh: a part of this one.
+inline constexpr auto kComponents = Tag("Components");
+
 // Streams with an element for each vertex.
-inline constexpr auto kVertices = Tag("Streams") / "Vertices";
+inline constexpr auto kVertices = kStreams / "Vertices";
 inline constexpr auto kPositions = detail::ArrayAt<Vector3, PositionsTag>(kVertices / "Positions");
 inline constexpr auto kNormals = detail::ArrayAt<Vector3, NormalsTag>(kVertices / "Normals");
 inline constexpr auto kTangents = detail::ArrayAt<Vector3, TangentsTag>(kVertices / "Tangents");
@@ -123,7 +132,7 @@ inline constexpr auto kSewingMapping = kVertices / "SewingMapping";
 inline constexpr auto kStitches = detail::ArrayAt<unsigned char>(kVertices / "Stitches");
 
 // Streams with an element for each bone.
-inline constexpr auto kBones = Tag("Streams") / "Bones";
+inline constexpr auto kBones = kStreams / "Bones";
 /// The bone's parent, which stands before it; -1 for a root.
 inline constexpr auto kBoneParents = detail::ArrayAt<int, BonesParentsTag>(kBones / "Parents");
 /// Relative to the parent.
@@ -137,7 +146,7 @@ inline constexpr auto kBoneMapping = kBones / "Mapping";
 inline constexpr auto kBoneNames = kBones / "Names";
 
 // Streams with an element for each triangle, or for each of its corners.
-inline constexpr auto kFaces = Tag("Topology") / "Faces";
+inline constexpr auto kFaces = kTopology / "Faces";
 inline constexpr auto kTriangles = detail::ArrayAt<Triangle, TrianglesTag>(kFaces / "Indices");
 inline constexpr auto kIndices = detail::ArrayAt<int, IndicesTag>(kFaces / "Indices");
 /// The triangle of the whole mesh that a component's triangle stands for.
@@ -152,13 +161,13 @@ inline constexpr auto kDrapedEdgesLengths =
 inline constexpr auto kUndrapedEdgesLengths =
     detail::ArrayAt<float, EdgesLengthsTag>(kFaces / "UndrapedEdgesLengths");
 
-inline constexpr auto kDigest = detail::TextAt<std::uint32_t>(Tag("Topology") / "Digest");
+inline constexpr auto kDigest = detail::TextAt<std::uint32_t>(kTopology / "Digest");
 /// The vertices of the whole mesh that a component uses, in ascending order.
-inline constexpr auto kOrderedIndices = detail::ArrayAt<int, IndicesTag>(Tag("Topology") / "OrderedIndices");
-inline constexpr auto kTetrahedra = Tag("Topology") / "Tetrahedra";
+inline constexpr auto kOrderedIndices = detail::ArrayAt<int, IndicesTag>(kTopology / "OrderedIndices");
+inline constexpr auto kTetrahedra = kTopology / "Tetrahedra";
 
 // The free outline of a garment pattern.
-inline constexpr auto kOutline = Tag("Topology") / "Boundary";
+inline constexpr auto kOutline = kTopology / "Boundary";
 inline constexpr auto kOutlineWeldings = detail::ArrayAt<int>(kOutline / "Weldings");
 inline constexpr auto kOutlineUnweldings = detail::ArrayAt<int>(kOutline / "Unweldings");
 inline constexpr auto kOutlineBiases = detail::ArrayAt<float>(kOutline / "Biases");
@@ -168,7 +177,7 @@ inline constexpr auto kOutlineWings = detail::ArrayAt<sda::Vector<3, int>>(kOutl
 inline constexpr auto kOutlineEdges = detail::ArrayAt<Edge, EdgesTag>(kOutline / "Edges");
 
 // Named parts of a mesh. The first three stand below a set, the others at the root.
-inline constexpr auto kSets = Tag("Topology") / "Sets";
+inline constexpr auto kSets = kTopology / "Sets";
 inline constexpr auto kSetVertices = detail::ArrayAt<int, IndicesTag>(kSets / "Vertices");
 inline constexpr auto kSetComponent = detail::TextAt<int>(kSets / "Component");
 inline constexpr auto kSetFaces = kSets / "Faces";
@@ -189,7 +198,6 @@ inline constexpr auto kFastenersStates = detail::ArrayAt<unsigned char, Fastener
 /// The angles that a set of pleats is folded to, in radians.
 inline constexpr auto kPleatsAngles = detail::ArrayAt<float, PleatsAnglesTag>(Tag("Angles"));
 
-inline constexpr auto kProperties = Tag("Properties");
 inline constexpr auto kTitle = detail::TextAt<const_string>(kProperties / "Title");
 inline constexpr auto kMaterial = detail::TextAt<const_string>(kProperties / "Material");
 inline constexpr auto kMaterialPosition = kMaterial / "Position";
@@ -227,24 +235,22 @@ inline constexpr auto kInverseReferenceFrame =
     detail::ValueAt<Matrix23>(kProperties / "InverseReferenceFrame");
 
 // What a garment is made of.
-inline constexpr auto kButtons = Tag("Details") / "Buttons";
-inline constexpr auto kZippers = Tag("Details") / "Zippers";
-inline constexpr auto kPleats = Tag("Details") / "Pleats";
-inline constexpr auto kSeams = Tag("Details") / "Seams";
-inline constexpr auto kElastics = Tag("Details") / "Elastics";
-inline constexpr auto kGrades = Tag("Details") / "Grades";
-inline constexpr auto kLayers = Tag("Details") / "Layers";
-inline constexpr auto kUnweldings = Tag("Details") / "Unweldings";
-inline constexpr auto kDecals = Tag("Details") / "Decals";
-inline constexpr auto kMates = Tag("Details") / "Mates";
-inline constexpr auto kTopstitches = Tag("Details") / "Topstitches";
-inline constexpr auto kBill = Tag("Materials") / "Bill";
-inline constexpr auto kDecalMaterials = Tag("Materials") / "Decals";
+inline constexpr auto kButtons = kDetails / "Buttons";
+inline constexpr auto kZippers = kDetails / "Zippers";
+inline constexpr auto kPleats = kDetails / "Pleats";
+inline constexpr auto kSeams = kDetails / "Seams";
+inline constexpr auto kElastics = kDetails / "Elastics";
+inline constexpr auto kGrades = kDetails / "Grades";
+inline constexpr auto kLayers = kDetails / "Layers";
+inline constexpr auto kUnweldings = kDetails / "Unweldings";
+inline constexpr auto kDecals = kDetails / "Decals";
+inline constexpr auto kMates = kDetails / "Mates";
+inline constexpr auto kTopstitches = kDetails / "Topstitches";
+inline constexpr auto kBill = kMaterials / "Bill";
+inline constexpr auto kDecalMaterials = kMaterials / "Decals";
 inline constexpr auto kOwnMaterialPosition = Tag("Material") / "Position";
-inline constexpr auto kFabrics = Tag("Materials") / "Fabrics";
+inline constexpr auto kFabrics = kMaterials / "Fabrics";
 
-/// Each child is a whole mesh: a part of this one.
-inline constexpr auto kComponents = Tag("Components");
 /// A component after it was cut open along its unweldings.
 inline constexpr auto kUnwelded = kComponents / "Unwelded";
 /// The profile of a component's thick edge.

@@ -41,7 +41,7 @@ constexpr Stream<Stored, Path> MakeStream(int id, const Path& path, const const_
 
 using Shorts3 = sda::Vector<3, short>;
 
-constexpr std::tuple kStreams = {
+constexpr std::tuple kVertexStreams = {
     MakeStream<Vector3>(0, kPositions, "invalid vertex element size"),
     MakeStream<Shorts3>(1, kNormals, "invalid normal element size", 32767),
     MakeStream<Shorts3>(2, kTangents, "invalid tangent element size", 32767),
@@ -51,7 +51,7 @@ constexpr std::tuple kStreams = {
     MakeStream<Vector2>(6, kUv0s, "invalid uv element size"),
     MakeStream<Vector2>(7, kUv1s, "invalid uv element size"),
 };
-using WrittenStreams = std::bitset<std::tuple_size_v<decltype(kStreams)>>;
+using WrittenStreams = std::bitset<std::tuple_size_v<decltype(kVertexStreams)>>;
 
 template <typename Element, typename Stored>
 Element Decode(const Stored& stored, float scale)
@@ -115,7 +115,7 @@ private:
         const bool isKnown = std::apply(
             [&](const auto&... stream)
             { return ((stream.id == id && (ReadStream(stream, elementSize, verticesNum), true)) || ...); },
-            kStreams);
+            kVertexStreams);
         if (!isKnown)
             Take(std::int64_t{elementSize} * verticesNum);
     }
@@ -227,7 +227,7 @@ void SaveHorde(ByteSink& sink, const TagTree& mesh)
     const auto forEachStream = [&](auto action)
     {
         std::apply([&](const auto&... stream) { ((streams[stream.id] ? action(stream) : void()), ...); },
-                   kStreams);
+                   kVertexStreams);
     };
     forEachStream(
         [&](const auto& stream)
