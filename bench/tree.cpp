@@ -62,18 +62,6 @@ void BuildAndDestroy(benchmark::State& state)
     }
 }
 
-template <typename Tree>
-void Copy(benchmark::State& state)
-{
-    Tree tree;
-    Build(tree);
-    for (auto _ : state)
-    {
-        Tree copy(tree);
-        benchmark::DoNotOptimize(&copy);
-    }
-}
-
 void LookUpEach(benchmark::State& state, const TagTree& tree)
 {
     for (auto _ : state)
@@ -130,6 +118,18 @@ void BuildMessage(PropertyTree& message)
     message.put("Token", "x");
 }
 
+template <typename Tree, void (*build)(Tree&)>
+void Copy(benchmark::State& state)
+{
+    Tree tree;
+    build(tree);
+    for (auto _ : state)
+    {
+        Tree copy(tree);
+        benchmark::DoNotOptimize(&copy);
+    }
+}
+
 template <typename Tree>
 void Message(benchmark::State& state)
 {
@@ -138,18 +138,6 @@ void Message(benchmark::State& state)
         Tree message;
         BuildMessage(message);
         benchmark::DoNotOptimize(&message);
-    }
-}
-
-template <typename Tree>
-void CopyMessage(benchmark::State& state)
-{
-    Tree message;
-    BuildMessage(message);
-    for (auto _ : state)
-    {
-        Tree copy(message);
-        benchmark::DoNotOptimize(&copy);
     }
 }
 
@@ -199,14 +187,14 @@ void MoveArrayIntoDocument(benchmark::State& state)
 
 BENCHMARK(BuildAndDestroy<PropertyTree>);
 BENCHMARK(BuildAndDestroy<TagTree>);
-BENCHMARK(Copy<PropertyTree>);
-BENCHMARK(Copy<TagTree>);
+BENCHMARK(Copy<PropertyTree, Build>);
+BENCHMARK(Copy<TagTree, Build>);
 BENCHMARK(LookUp<PropertyTree>);
 BENCHMARK(LookUp<TagTree>);
 BENCHMARK(Message<PropertyTree>);
 BENCHMARK(Message<TagTree>);
-BENCHMARK(CopyMessage<PropertyTree>);
-BENCHMARK(CopyMessage<TagTree>);
+BENCHMARK(Copy<PropertyTree, BuildMessage>);
+BENCHMARK(Copy<TagTree, BuildMessage>);
 BENCHMARK(NestedHashMaps);
 BENCHMARK(StaticPath);
 BENCHMARK(MoveArrayIntoDocument)->Arg(1 << 10)->Arg(100 << 20);
