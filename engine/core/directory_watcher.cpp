@@ -86,6 +86,12 @@ public:
     /// Passes on what has been handled.
     void Report()
     {
+        if (folders_.empty())
+        {
+            // It has gone, and may be back.
+            Explore(directory_);
+            ReportAdded(directory_);
+        }
         ++batch_;
         if (!changes_.empty())
             handler_(std::exchange(changes_, {}));
@@ -125,6 +131,12 @@ private:
         entries_.insert_or_assign(path, FEntry{isFolder});
         if (isFolder && includeSubtree_ && Explore(path) == errc::no_space_on_device)
             Change(path, true, EFileChange::Other);
+        ReportAdded(path);
+    }
+
+    /// Tells of an entry and all below it.
+    void ReportAdded(const std::string& path)
+    {
         VisitTree(path,
                   [this](FEntries::iterator entry)
                   {

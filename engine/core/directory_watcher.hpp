@@ -47,7 +47,8 @@ public:
 
     /// Watches the files of a folder: also its folders, if asked for, and also all below it, folders included
     /// that are made later. A file that moves counts as removed there and added here. Links are not followed
-    /// but for the folder itself. Raises IoError "directory watching failed".
+    /// but for the folder itself, which may be removed and made again. Raises IoError "directory watching
+    /// failed".
     FDelegateHandle Watch(const FString& directory, bool includeDirectories, bool includeSubtree,
                           FHandler handler);
 

@@ -98,8 +98,17 @@ TEST_F(DirectoryWatcher, FollowsFoldersThatAreMadeMovedAndRemoved)
     EXPECT_EQ(Tick(), "-a/made -a/made/deep -a/made/deep/file ");
     fs::remove_all(folder / "a");
     EXPECT_EQ(Tick(), "-a/new -a/old/deep/file -a/old/deep -a/old -a ");
-    fs::create_directory(folder / "a");
     EXPECT_EQ(Tick(), "");
+
+    folder.Write("made/new", "1");
+    fs::rename(folder / "made", folder / "a");
+    EXPECT_EQ(Tick(), "+a +a/deep +a/deep/file +a/new ");
+    fs::rename(folder / "a", folder / "away");
+    fs::create_directory(folder / "a");
+    EXPECT_EQ(Tick(), "-a -a/deep -a/deep/file -a/new +a ");
+    folder.Write("away/new", "2");
+    folder.Write("a/new", "3");
+    EXPECT_EQ(Tick(), "+a/new ");
 }
 
 TEST_F(DirectoryWatcher, FindsOutWhatWasLost)
