@@ -51,7 +51,7 @@ public:
                              [&](const TagTree& settings) { logging_->Setup(settings, runNumber); });
                 log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
                 WithSettings("Runtime.Serialization.Document",
-                             [&](const TagTree& settings) { serializer_->Setup(settings); });
+                             [&](const TagTree& settings) { serializer_->Setup(settings, logger_); });
             });
         log::Write(logger_, log::Severity::Info, "Bootstraping complete.");
     }

@@ -55,7 +55,7 @@ void Restrict(ParserLimits& limits, std::uint64_t size)
 
 /// A reader with the options from settings, or with its built-in ones when there are none.
 template <auto ReadOptions, auto Load>
-Reader MakeReader(const TagTree* settings)
+Reader MakeReader(const FormatSettings* settings)
 {
     using Options = decltype(ReadOptions(*settings));
     return [options = settings ? ReadOptions(*settings) : Options()](std::string_view bytes,
@@ -69,7 +69,7 @@ Reader MakeReader(const TagTree* settings)
 }
 
 template <auto ReadOptions, auto Save, auto SaveToMemory = Save>
-Writers MakeWriters(const TagTree* settings)
+Writers MakeWriters(const FormatSettings* settings)
 {
     using Options = decltype(ReadOptions(*settings));
     const Options options = settings ? ReadOptions(*settings) : Options();
@@ -84,8 +84,8 @@ struct Format
     DocFormat format;
     std::array<std::string_view, 2> names;
     std::array<const char*, 4> extensions; // the first one is the default
-    Reader (*makeReader)(const TagTree* settings);
-    Writers (*makeWriters)(const TagTree* settings);
+    Reader (*makeReader)(const FormatSettings* settings);
+    Writers (*makeWriters)(const FormatSettings* settings);
 };
 
 constexpr Format kFormats[] = {
@@ -134,23 +134,26 @@ const Format& GetFormat(DocFormat format)
 
 struct Loader
 {
-    Loader(DocFormat format, const TagTree* settings) : read(GetFormat(format).makeReader(settings)) {}
+    explicit Loader(DocFormat format, const FormatSettings* settings = nullptr)
+        : read(GetFormat(format).makeReader(settings))
+    {
+    }
 
     Reader read;
 };
 
 struct Saver
 {
-    Saver(DocFormat format, const TagTree* settings) : writers(GetFormat(format).makeWriters(settings))
+    explicit Saver(DocFormat format, const FormatSettings* settings = nullptr)
+        : writers(GetFormat(format).makeWriters(settings))
     {
-        if (!settings)
-            return;
-        fileBuffer = FetchOr(*settings, "FileBuffer", fileBuffer);
-        memory.Reserve(FetchOr<std::uint64_t>(*settings, "InitialPayloadBuffer", 0));
+        if (settings)
+            buffers = ReadWriterBuffers(*settings);
+        memory.Reserve(buffers.memory);
     }
 
     Writers writers;
-    std::int64_t fileBuffer = 4096;
+    WriterBuffers buffers;
     MemoryBuffer memory;
 };
 
@@ -177,21 +180,25 @@ std::size_t EstimateSize(const TagTree& document)
 class DocSerializerImpl final : public DocSerializer
 {
 public:
-    void Setup(const TagTree& settings) override
+    void Setup(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger) override
     {
         std::map<DocFormat, Loader> loaders;
         std::map<DocFormat, Saver> savers;
         for (const auto& [name, options] : FindOr(settings, "Formats"))
         {
             const DocFormat format = CoerceDocFormat(name);
-            const TagTree* const saver = Find(options, "Saver");
-            if (saver && !savers.try_emplace(format, format, saver).second)
-                ORVAN_RAISE(diag::LogicError, "duplicate saver for specified format",
-                            diag::ValueInfo<DocFormat>(format));
-            const TagTree* const loader = Find(options, "Loader");
-            if (loader && !loaders.try_emplace(format, format, loader).second)
-                ORVAN_RAISE(diag::LogicError, "duplicate loader for specified format",
-                            diag::ValueInfo<DocFormat>(format));
+            const auto add = [&](auto& made, const char* part, const const_string& refusal)
+            {
+                const TagTree* const found = Find(options, part);
+                if (!found)
+                    return;
+                const FormatSettings settings{*found, bits::str::CoerceFmt("Formats.{}.{}", name, part),
+                                              logger};
+                if (!made.try_emplace(format, format, &settings).second)
+                    ORVAN_RAISE(diag::LogicError, refusal, diag::ValueInfo<DocFormat>(format));
+            };
+            add(savers, "Saver", "duplicate saver for specified format");
+            add(loaders, "Loader", "duplicate loader for specified format");
         }
         loaders_.swap(loaders);
         savers_.swap(savers);
@@ -206,7 +213,7 @@ public:
             ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format", fs::PathInfo(path));
 
         const Saver& saver = GetSaver(*format);
-        fs::FileWriter file(path, saver.fileBuffer);
+        fs::FileWriter file(path, saver.buffers.file);
         ByteSink sink(file);
         saver.writers.toStream(sink, document);
         sink.Flush();
@@ -251,7 +258,7 @@ public:
         if (!format)
             ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format",
                         diag::ValueInfo<char>(bytes.front()));
-        return loaders_.try_emplace(*format, *format, nullptr).first->second.read(bytes, limit);
+        return loaders_.try_emplace(*format, *format).first->second.read(bytes, limit);
     }
 
     TagTree Seek(const boost::filesystem::path& path) override
@@ -275,7 +282,7 @@ public:
     }
 
 private:
-    Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format, nullptr).first->second; }
+    Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format).first->second; }
 
     // Those that the settings name, and built-in ones for what else has been used since.
     std::map<DocFormat, Loader> loaders_;

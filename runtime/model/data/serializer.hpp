@@ -1,6 +1,7 @@
 #pragma once
 
 #include "runtime/model/data/object.hpp"
+#include "runtime/model/diagnostics/logger.hpp"
 
 #include <boost/filesystem/path.hpp>
 
@@ -40,8 +41,10 @@ public:
     virtual ~DocSerializer() = default;
 
     /// Replaces all options: those of a format are in "Formats.<name>.Saver" and "Formats.<name>.Loader", and
-    /// a format that isn't there has its built-in ones. After a failure the former ones hold.
-    virtual void Setup(const TagTree& settings) = 0;
+    /// a format that isn't there has its built-in ones. A number that can't be read has its default, with a
+    /// warning if there is a logger. After a failure the former options hold.
+    virtual void Setup(const TagTree& settings,
+                       const std::unique_ptr<diag::log::Logger>& logger = nullptr) = 0;
 
     /// Replaces the file as a whole, or leaves it as it was.
     virtual void Save(const boost::filesystem::path& path, const TagTree& document,

@@ -2,7 +2,7 @@
 
 #include "runtime/bits/container/ttree/serialization/archive.hpp"
 #include "runtime/bits/error/error.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <algorithm>
 
@@ -64,22 +64,35 @@ constexpr NamedValue<XmlElements> kXmlElements[] = {
     {"Isolate", XmlElements::Isolate},
 };
 
-void FetchTo(std::uint64_t& option, const TagTree& settings, const char* name)
+template <typename Number>
+Number FetchNumber(const FormatSettings& settings, const char* name, Number fallback)
 {
-    option = FetchOr(settings, name, option);
+    const std::optional<Number> number = FetchOptional<Number>(settings.options, name);
+    if (!number)
+    {
+        if (const TagTree* const option = Find(settings.options, name))
+            diag::log::WarnOfSetting(settings.logger, settings.place + '.' + name, Text(*option),
+                                     std::to_string(fallback));
+    }
+    return number.value_or(fallback);
+}
+
+void FetchTo(std::uint64_t& option, const FormatSettings& settings, const char* name)
+{
+    option = FetchNumber(settings, name, option);
 }
 
 template <typename Enum, std::size_t Count>
-void FetchTo(Enum& option, const TagTree& settings, const char* name, const NamedValue<Enum> (&names)[Count],
-             const const_string& phrase)
+void FetchTo(Enum& option, const FormatSettings& settings, const char* name,
+             const NamedValue<Enum> (&names)[Count], const const_string& phrase)
 {
-    option = FetchNameOr(settings, name, names, phrase, option);
+    option = FetchNameOr(settings.options, name, names, phrase, option);
 }
 
 /// An archive's limit, which the compression must be able to reach.
-std::uint64_t FetchArchiveLimit(const TagTree& settings, const char* name, std::uint64_t fallback)
+std::uint64_t FetchArchiveLimit(const FormatSettings& settings, const char* name, std::uint64_t fallback)
 {
-    const std::uint64_t limit = FetchOr(settings, name, fallback);
+    const std::uint64_t limit = FetchNumber(settings, name, fallback);
     if (limit > kMaxArchiveBlockSize)
         ORVAN_RAISE(diag::ArgumentError, "archive limit is out of range", diag::MakeNameInfo(name),
                     diag::SizeInfo(limit));
@@ -88,7 +101,15 @@ std::uint64_t FetchArchiveLimit(const TagTree& settings, const char* name, std::
 
 } // namespace
 
-ParserLimits ReadParserLimits(const TagTree& settings)
+WriterBuffers ReadWriterBuffers(const FormatSettings& settings)
+{
+    WriterBuffers buffers;
+    buffers.memory = FetchNumber(settings, "InitialPayloadBuffer", buffers.memory);
+    buffers.file = FetchNumber(settings, "FileBuffer", buffers.file);
+    return buffers;
+}
+
+ParserLimits ReadParserLimits(const FormatSettings& settings)
 {
     ParserLimits limits;
     FetchTo(limits.depth, settings, "DepthLimit");
@@ -96,7 +117,7 @@ ParserLimits ReadParserLimits(const TagTree& settings)
     return limits;
 }
 
-ArchiveLoadOptions ReadArchiveLoadOptions(const TagTree& settings)
+ArchiveLoadOptions ReadArchiveLoadOptions(const FormatSettings& settings)
 {
     return {
         .limits = ReadParserLimits(settings),
@@ -105,7 +126,7 @@ ArchiveLoadOptions ReadArchiveLoadOptions(const TagTree& settings)
     };
 }
 
-XmlLoadOptions ReadXmlLoadOptions(const TagTree& settings)
+XmlLoadOptions ReadXmlLoadOptions(const FormatSettings& settings)
 {
     XmlLoadOptions options;
     FetchTo(options.whitespaces, settings, "WhitespacesHandling", kXmlWhitespaces,
@@ -122,7 +143,7 @@ XmlLoadOptions ReadXmlLoadOptions(const TagTree& settings)
     return options;
 }
 
-BinarySaveOptions ReadBinarySaveOptions(const TagTree& settings)
+BinarySaveOptions ReadBinarySaveOptions(const FormatSettings& settings)
 {
     BinarySaveOptions options;
     FetchTo(options.charPayloadLimit, settings, "CharPayloadLimit");
@@ -130,19 +151,19 @@ BinarySaveOptions ReadBinarySaveOptions(const TagTree& settings)
     return options;
 }
 
-ArchiveSaveOptions ReadArchiveSaveOptions(const TagTree& settings)
+ArchiveSaveOptions ReadArchiveSaveOptions(const FormatSettings& settings)
 {
     const std::uint64_t blockSize = FetchArchiveLimit(settings, "CompressionBlockSize", 16384);
     return {
         .binary = ReadBinarySaveOptions(settings),
-        .acceleration = FetchOr<std::int32_t>(settings, "Acceleration", 1),
+        .acceleration = FetchNumber<std::int32_t>(settings, "Acceleration", 1),
         .compressionBlockSize = blockSize,
         .framelessCompressionLimit = FetchArchiveLimit(settings, "FramelessCompressionLimit",
                                                        std::min(2 * blockSize, kMaxArchiveBlockSize)),
     };
 }
 
-YamlSaveOptions ReadYamlSaveOptions(const TagTree& settings)
+YamlSaveOptions ReadYamlSaveOptions(const FormatSettings& settings)
 {
     YamlSaveOptions options;
     FetchTo(options.payloadLineWidth, settings, "PayloadLineWidth");
@@ -153,7 +174,7 @@ YamlSaveOptions ReadYamlSaveOptions(const TagTree& settings)
     return options;
 }
 
-XmlSaveOptions ReadXmlSaveOptions(const TagTree& settings)
+XmlSaveOptions ReadXmlSaveOptions(const FormatSettings& settings)
 {
     XmlSaveOptions options;
     FetchTo(options.payloadLineWidth, settings, "PayloadLineWidth");
@@ -164,7 +185,7 @@ XmlSaveOptions ReadXmlSaveOptions(const TagTree& settings)
     return options;
 }
 
-JsonSaveOptions ReadJsonSaveOptions(const TagTree& settings)
+JsonSaveOptions ReadJsonSaveOptions(const FormatSettings& settings)
 {
     JsonSaveOptions options;
     FetchTo(options.charPayloadLimit, settings, "CharPayloadLimit");

@@ -4,7 +4,7 @@
 #include "runtime/bits/storage/filesystem/file_hold.hpp"
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <boost/date_time/posix_time/posix_time_types.hpp>
 #include <boost/filesystem/directory.hpp>
@@ -431,6 +431,8 @@ public:
         const Thresholds common = ReadThresholds(FindOr(configuration, "Severity"));
         if (Find(configuration, Tag("Directory") / "Purge"))
             Purge(directory);
+        // It still writes where everything went until now.
+        const std::unique_ptr<Logger> logger = CreateLoggerFor(this, "Runtime.Diagnostics.Logging");
 
         Sinks sinks;
         for (const auto& [type, settings] : FindOr(configuration, "Sinks"))
@@ -445,7 +447,7 @@ public:
             std::int64_t bufferSize = 0;
             if (type == "TextFile")
             {
-                bufferSize = FetchOr(settings, "FileBuffer", fs::kDefaultFileBuffer);
+                bufferSize = FetchOr(logger, settings, "FileBuffer", fs::kDefaultFileBuffer);
                 const args::Open open = FetchNameOr(settings, "OpenMode", kOpenModes,
                                                     "open mode coercion failed", args::Open::Append);
                 stream = OpenFile(directory / MakePath(Fetch<const_string>(settings, "File"), runNumber),

@@ -5,18 +5,12 @@
 namespace orvan::rt::diag::log
 {
 
-namespace detail
-{
-
-void WarnOfSetting(const std::unique_ptr<Logger>& logger, const bits::ttree::Path& path,
-                   std::string_view value, std::string_view fallback)
+void WarnOfSetting(const std::unique_ptr<Logger>& logger, std::string_view name, std::string_view value,
+                   std::string_view fallback)
 {
     Write(logger, Severity::Warning,
-          "Setting can't be read, and has its default (Name={},Value={},Default={}).", path.ToText(), value,
-          fallback);
+          "Setting can't be read, and has its default (Name={},Value={},Default={}).", name, value, fallback);
 }
-
-} // namespace detail
 
 std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, const TagTree& settings,
                                          const bits::ttree::Path& path, std::chrono::nanoseconds fallback)
@@ -32,12 +26,12 @@ std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, 
         if (std::ranges::count(kUnits, std::string_view(tag)) > 0)
             isReadable |= FetchOptional<std::int64_t>(logger, *setting, tag, "0").has_value();
         else
-            detail::WarnOfSetting(logger, tag, Text(count), "0");
+            WarnOfSetting(logger, tag, Text(count), "0");
     }
     if (isReadable)
         return bits::ttree::FetchDuration<std::chrono::nanoseconds>(*setting);
     const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(fallback);
-    detail::WarnOfSetting(logger, path, Text(*setting), bits::str::CoerceFmt("{} ms", milliseconds.count()));
+    WarnOfSetting(logger, path.ToText(), Text(*setting), bits::str::CoerceFmt("{} ms", milliseconds.count()));
     return fallback;
 }
 

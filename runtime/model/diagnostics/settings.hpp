@@ -9,13 +9,9 @@
 namespace orvan::rt::diag::log
 {
 
-namespace detail
-{
-
-void WarnOfSetting(const std::unique_ptr<Logger>& logger, const bits::ttree::Path& path,
-                   std::string_view value, std::string_view fallback);
-
-} // namespace detail
+/// What the functions below write, for a component that names its settings in its own way.
+void WarnOfSetting(const std::unique_ptr<Logger>& logger, std::string_view name, std::string_view value,
+                   std::string_view fallback);
 
 template <typename T>
 std::optional<T> FetchOptional(const std::unique_ptr<Logger>& logger, const TagTree& settings,
@@ -25,7 +21,7 @@ std::optional<T> FetchOptional(const std::unique_ptr<Logger>& logger, const TagT
     if (!value)
     {
         if (const TagTree* const setting = Find(settings, path))
-            detail::WarnOfSetting(logger, path, Text(*setting), fallback);
+            WarnOfSetting(logger, path.ToText(), Text(*setting), fallback);
     }
     return value;
 }

@@ -5,9 +5,10 @@
 #include "tests/support/document.hpp"
 #include "tests/support/full_disk.hpp"
 #include "tests/support/io_failure.hpp"
+#include "tests/support/log_capture.hpp"
 #include "tests/support/temporary_folder.hpp"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cerrno>
 #include <sstream>
@@ -358,6 +359,23 @@ TEST(DocSerializer, BuiltInOptionsReadWhatConfiguredSaversWrite)
         for (const std::string& archive : {configured->Save(document, DocFormat::Archive), framed})
             EXPECT_TRUE(builtIn->Load(std::string_view(archive)) == document) << size;
     }
+}
+
+TEST(DocSerializer, WarnsOfNumbersThatItCannotRead)
+{
+    testing::LogCapture log;
+    const auto logger = log.Controller().CreateLogger("Test", "");
+    CreateDocSerializer()->Setup(Tree("Formats{Json{Saver{Indent=-1, FileBuffer=1k}, Loader{DepthLimit='', "
+                                      "NodeNumberLimit=0}}, archive{Saver{CompressionBlockSize='4 KB'}}}"),
+                                 logger);
+    const auto warning = [](const std::string& details)
+    { return "WARN Test: Setting can't be read, and has its default (" + details + ")."; };
+    EXPECT_THAT(log.Take(),
+                ::testing::ElementsAre(warning("Name=Formats.Json.Saver.Indent,Value=-1,Default=4"),
+                                       warning("Name=Formats.Json.Saver.FileBuffer,Value=1k,Default=4096"),
+                                       warning("Name=Formats.Json.Loader.DepthLimit,Value=,Default=50"),
+                                       warning("Name=Formats.archive.Saver.CompressionBlockSize,Value=4 "
+                                               "KB,Default=16384")));
 }
 
 TEST(DocSerializer, KeepsItsOptionsWhenNewOnesAreWrong)

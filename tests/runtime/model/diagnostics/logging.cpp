@@ -117,7 +117,10 @@ TEST(Logging, MovesFromTheBootstrapLogToTheConfiguredSinks)
     controller->ClearThreadWorkload();
     Write(logger, Severity::Trace, "9");
 
-    EXPECT_EQ(Messages(folder, "boot"), "02");
+    EXPECT_THAT(
+        folder.Read("boot"),
+        EndsWith(" - Setting can't be read, and has its default (Name=FileBuffer,Value=x,Default=512).\n"));
+    EXPECT_EQ(Messages(folder, "boot"), "02.");
     EXPECT_EQ(Messages(folder, "all-4711.log"), "4578");
     EXPECT_EQ(Messages(folder, "emptied"), "578");
 
