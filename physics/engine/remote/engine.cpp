@@ -3,7 +3,6 @@
 #include "physics/engine/remote/body.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "runtime/model/communication/envelope.hpp"
-#include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 
@@ -45,8 +44,7 @@ public:
     {
         try
         {
-            if (session_.IsKnown() && TryFetch<comm::Router>(objects_) &&
-                TryFetch<comm::tcp::TcpGateway>(objects_))
+            if (session_.IsReachable())
                 session_.Send("SetScene");
         }
         catch (...)

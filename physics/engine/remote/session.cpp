@@ -29,6 +29,12 @@ void RemoteSession::Send(const const_string& slot, std::optional<TagTree> conten
     isKnown_ = true;
 }
 
+bool RemoteSession::IsReachable() const
+{
+    return isKnown_ && TryFetch<rt::comm::Router>(objects_) &&
+           (!connection_ || TryFetch<TcpGateway>(objects_));
+}
+
 void RemoteSession::Post(TagTree message)
 {
     if (hasEnded_)

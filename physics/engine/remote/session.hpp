@@ -26,8 +26,8 @@ public:
     /// nothing once it has ended. Raises EngineError if there can't be one.
     void Send(const const_string& slot, std::optional<TagTree> content = std::nullopt);
 
-    /// Whether the other side has heard of this one.
-    bool IsKnown() const { return isKnown_; }
+    /// Whether the other side has heard of this one, and can still be told something.
+    bool IsReachable() const;
 
     /// Whether the connection has ended.
     bool HasEnded() const { return hasEnded_; }

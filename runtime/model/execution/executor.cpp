@@ -3,10 +3,13 @@
 #include "runtime/bits/os/scheduling.hpp"
 #include "runtime/model/diagnostics/settings.hpp"
 
+#include <boost/exception/enable_error_info.hpp>
+
 #include <cassert>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
+#include <system_error>
 #include <thread>
 #include <vector>
 
@@ -255,8 +258,7 @@ public:
         {
             TaskQueue* const next = pool + 1 < poolCount ? queues_[pool + 1].get() : nullptr;
             for (std::uint32_t thread = 0; thread < threadCount; ++thread)
-                workers_.push_back(
-                    std::make_unique<Worker>(*this, makeContext_, *queues_[pool], next, propagation_));
+                workers_.push_back(StartWorker(*queues_[pool], next));
         }
     }
 
@@ -279,6 +281,19 @@ public:
     }
 
 private:
+    std::unique_ptr<Worker> StartWorker(TaskQueue& queue, TaskQueue* next)
+    {
+        try
+        {
+            return std::make_unique<Worker>(*this, makeContext_, queue, next, propagation_);
+        }
+        catch (const std::system_error& error)
+        {
+            // There may be too many. Whoever knows the setting that asks for them can add its name.
+            throw boost::enable_error_info(error);
+        }
+    }
+
     const ExecutionContextFactory makeContext_;
     const Propagation propagation_;
     std::vector<std::unique_ptr<TaskQueue>> queues_;

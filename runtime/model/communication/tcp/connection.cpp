@@ -2,6 +2,7 @@
 
 #include "runtime/bits/os/socket.hpp"
 #include "runtime/bits/time/after.hpp"
+#include "runtime/model/communication/error.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/communication/tcp/next_poll.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
@@ -115,6 +116,10 @@ void Connection::Transmit(std::string document)
     assert(hasOpened_);
     if (hasSentClose_)
         ORVAN_RAISE(diag::LogicError, "connection is already closed");
+    // The other side may take just enough to stay, while others send it more.
+    constexpr std::size_t kMostUnsent = std::size_t{1} << 30;
+    if (unsentSize_ > kMostUnsent)
+        ORVAN_RAISE(QueueingError, "queue size limit reached", diag::SizeInfo(unsentSize_));
     Enqueue(Opcode::Binary, std::move(document));
 }
 

@@ -109,7 +109,8 @@ public:
     std::size_t DocumentLimit() const { return settings_->DocumentLimit(); }
 
     /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
-    /// Close. A side that leaves too much of what it is sent unread loses the connection.
+    /// Close, and QueueingError while too much waits for the other side. One that reads nothing of it for long
+    /// loses the connection.
     void Transmit(std::string document);
 
     /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends

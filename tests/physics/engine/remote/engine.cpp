@@ -75,7 +75,7 @@ TEST_F(RemoteSceneTest, IsThereWhenItsBodiesAre)
 {
     peer_.engine = CreateEngine(peer_.process.objects, Tree("Backend=Remote, Remote{Quality=high}"));
     const auto scene = peer_.engine->CreateScene(Tree("Solids{'1'=Rigid}"));
-    const auto other = peer_.engine->CreateScene({});
+    auto other = peer_.engine->CreateScene({});
     EXPECT_NE(std::any_cast<const_string>(scene->GetNative()),
               std::any_cast<const_string>(other->GetNative()));
     const std::vector<TagTree> messages = peer_.Take();
@@ -96,6 +96,9 @@ TEST_F(RemoteSceneTest, IsThereWhenItsBodiesAre)
     EXPECT_EQ(other->GetParameters(Tree("c, a=9, b")), Tree("c{d}, a=1, b=3"));
     EXPECT_EQ(FailureOf<rt::bits::ttree::NavigationError>([&] { other->GetParameters(Tree("e")); }),
               "path resolution failed: e");
+
+    other.reset();
+    EXPECT_EQ(peer_.TakeText(), "SetScene") << "is the goodbye, by which the other side frees the scene";
 }
 
 TEST_F(RemoteSceneTest, EndsTheWaitForAFailedOne)
