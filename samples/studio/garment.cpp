@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 
 namespace orvan::studio
 {
@@ -86,27 +87,25 @@ std::vector<std::vector<int>> CountSegments(const Design& design, float spacing)
     return counts;
 }
 
-} // namespace
+/// For each edge of each pattern, its points. The points of all pieces are numbered through.
+using EdgePoints = std::vector<std::vector<std::vector<int>>>;
 
-Garment Sew(const Design& design, float spacing)
+/// Gives the garment its pieces and the places of its buttons.
+EdgePoints Cut(Garment& garment, float spacing)
 {
-    Check(design);
-    const std::span<const Pattern> patterns = design.patterns;
-    const auto segments = CountSegments(design, spacing);
-    Garment garment;
-    garment.design = design;
-    // Buttons and their holes need points of their own.
+    const auto& [name, patterns, seams, waistbands, buttons, fabric] = garment.design;
+    // Buttons and their holes need points of their own, which follow those of the outline.
     std::vector<std::vector<Vector2>> fixed(patterns.size());
-    for (const auto& [pattern, point, holePattern, hole] : design.buttons)
+    const auto fix = [&](int pattern, const Vector2& point)
     {
-        auto& places = garment.buttons.emplace_back();
-        places[0] = {pattern, static_cast<int>(fixed[pattern].size())};
         fixed[pattern].push_back(point);
-        places[1] = {holePattern, static_cast<int>(fixed[holePattern].size())};
-        fixed[holePattern].push_back(hole);
-    }
-    // For each edge of each pattern, its points. All points of all pieces are numbered through.
-    std::vector<std::vector<std::vector<int>>> edges;
+        return Place{pattern, static_cast<int>(fixed[pattern].size()) - 1};
+    };
+    for (const auto& [pattern, point, holePattern, hole] : buttons)
+        garment.buttons.push_back({fix(pattern, point), fix(holePattern, hole)});
+
+    const auto segments = CountSegments(garment.design, spacing);
+    EdgePoints edges;
     int pointsNum = 0;
     for (std::size_t pattern = 0; pattern < patterns.size(); ++pattern)
     {
@@ -115,22 +114,29 @@ Garment Sew(const Design& design, float spacing)
         for (std::size_t edge = 0; edge < patterns[pattern].edges.size(); ++edge)
         {
             const Path points = Divide(patterns[pattern].edges[edge], segments[pattern][edge]);
-            std::vector<int>& numbers = edgesOfPattern.emplace_back();
-            for (std::size_t point = 0; point < points.size(); ++point)
-                numbers.push_back(pointsNum + static_cast<int>(outline.size() + point));
+            std::vector<int>& numbers = edgesOfPattern.emplace_back(points.size());
+            std::iota(numbers.begin(), numbers.end(), pointsNum + static_cast<int>(outline.size()));
             outline.insert(outline.end(), points.begin(), points.end() - 1);
         }
         edgesOfPattern.back().back() = pointsNum;
         garment.pieces.push_back({Triangulate(outline, spacing, fixed[pattern]), outline.size(), {}});
         pointsNum += static_cast<int>(garment.pieces.back().sheet.points.size());
     }
-
     for (auto& places : garment.buttons)
         for (Place& place : places)
             place.point += static_cast<int>(garment.pieces[place.piece].outlineSize);
+    return edges;
+}
 
-    physics::solver::Sets sewn(pointsNum);
-    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge] : design.seams)
+/// Gives the pieces their vertices. What is sewn together has one in common.
+void Join(Garment& garment, const EdgePoints& edges)
+{
+    std::size_t pointsNum = 0;
+    for (const Piece& piece : garment.pieces)
+        pointsNum += piece.sheet.points.size();
+    physics::solver::Sets sewn(static_cast<int>(pointsNum));
+    const std::span<const Pattern> patterns = garment.design.patterns;
+    for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge] : garment.design.seams)
     {
         // Seen from the same side of the cloth, two edges that meet run in opposite directions.
         const bool isCrossed = patterns[firstPattern].isTurned == patterns[secondPattern].isTurned;
@@ -140,45 +146,72 @@ Garment Sew(const Design& design, float spacing)
             sewn.Join(first[stitch], second[isCrossed ? second.size() - 1 - stitch : stitch]);
     }
     const std::vector<int> vertices = sewn.Number();
-
-    std::vector<float> tightness(pointsNum, 1);
-    for (const Waistband& waistband : design.waistbands)
-        for (const int point : edges[waistband.pattern][waistband.edge])
-        {
-            tightness[point] = waistband.tightness;
-            garment.held.push_back(vertices[point]);
-        }
-    std::ranges::sort(garment.held);
-    garment.held.erase(std::ranges::unique(garment.held).begin(), garment.held.end());
-
-    garment.positions.resize(std::ranges::max(vertices) + 1);
-    std::vector<float> counts(garment.positions.size());
-    int firstPoint = 0;
-    for (std::size_t pattern = 0; pattern < patterns.size(); ++pattern)
+    for (auto next = vertices.begin(); Piece & piece : garment.pieces)
     {
-        Piece& piece = garment.pieces[pattern];
-        const std::vector<Vector2>& points = piece.sheet.points;
-        for (std::size_t point = 0; point < points.size(); ++point)
+        const auto first = std::exchange(next, next + static_cast<int>(piece.sheet.points.size()));
+        piece.vertices.assign(first, next);
+    }
+    garment.positions.resize(std::ranges::max(vertices) + 1);
+}
+
+/// Puts each vertex into the middle of where its points are.
+void Arrange(Garment& garment)
+{
+    std::vector<float> counts(garment.positions.size());
+    for (std::size_t pattern = 0; pattern < garment.pieces.size(); ++pattern)
+    {
+        const auto& [sheet, outlineSize, vertices] = garment.pieces[pattern];
+        for (std::size_t point = 0; point < vertices.size(); ++point)
         {
-            const int vertex = vertices[firstPoint + point];
-            piece.vertices.push_back(vertex);
-            garment.positions[vertex] += patterns[pattern].place(points[point]);
-            ++counts[vertex];
+            garment.positions[vertices[point]] += garment.design.patterns[pattern].place(sheet.points[point]);
+            ++counts[vertices[point]];
         }
-        for (auto [a, b, c] : piece.sheet.triangles)
-        {
-            if (patterns[pattern].isTurned)
-                std::swap(b, c);
-            garment.triangles.push_back({piece.vertices[a], piece.vertices[b], piece.vertices[c]});
-            for (const auto& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, a)})
-                garment.edgeLengths.push_back(Measure({points[from], points[to]}) *
-                                              (tightness[firstPoint + from] + tightness[firstPoint + to]) /
-                                              2);
-        }
-        firstPoint += static_cast<int>(points.size());
     }
     for (std::size_t vertex = 0; vertex < counts.size(); ++vertex)
         garment.positions[vertex] = garment.positions[vertex] / counts[vertex];
+}
+
+/// Gives the garment its triangles, with sides as long as they were cut and shorter at waistbands.
+void AddTriangles(Garment& garment, const EdgePoints& edges)
+{
+    int firstPoint = 0;
+    for (int pattern = 0; const auto& [sheet, outlineSize, vertices] : garment.pieces)
+    {
+        std::vector<float> tightness(vertices.size(), 1);
+        for (const Waistband& waistband : garment.design.waistbands)
+            if (waistband.pattern == pattern)
+                for (const int number : edges[pattern][waistband.edge])
+                {
+                    tightness[number - firstPoint] = waistband.tightness;
+                    garment.held.push_back(vertices[number - firstPoint]);
+                }
+        for (auto [a, b, c] : sheet.triangles)
+        {
+            if (garment.design.patterns[pattern].isTurned)
+                std::swap(b, c);
+            garment.triangles.push_back({vertices[a], vertices[b], vertices[c]});
+            for (const auto& [from, to] : {std::pair(a, b), std::pair(b, c), std::pair(c, a)})
+                garment.edgeLengths.push_back(Measure({sheet.points[from], sheet.points[to]}) *
+                                              (tightness[from] + tightness[to]) / 2);
+        }
+        firstPoint += static_cast<int>(vertices.size());
+        ++pattern;
+    }
+    std::ranges::sort(garment.held);
+    garment.held.erase(std::ranges::unique(garment.held).begin(), garment.held.end());
+}
+
+} // namespace
+
+Garment Sew(const Design& design, float spacing)
+{
+    Check(design);
+    Garment garment;
+    garment.design = design;
+    const EdgePoints edges = Cut(garment, spacing);
+    Join(garment, edges);
+    Arrange(garment);
+    AddTriangles(garment, edges);
     return garment;
 }
 
