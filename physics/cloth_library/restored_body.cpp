@@ -138,10 +138,7 @@ void RestoredBody::SetVelocity(unsigned vertex, const Vector3& velocity)
 {
     const int number = GetNumber(vertex);
     if (!cloth_)
-    {
-        state_.velocities[vertex] = velocity;
-        return;
-    }
+        return; // no push moves a vertex of something solid
     const Vector3 former = GetOwnVelocities()[number];
     cloth_->Get().PushVertex(number, velocity - former);
     velocities_.Get(materials_.size(), [](std::span<Vector3>) {})[number] = velocity;
@@ -233,7 +230,15 @@ void RestoredBody::Move(float seconds, std::span<const Matrix34> bones)
     else
         for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
             positions[vertex] += state_.velocities[vertex] * seconds;
-    collider_->Move(positions, seconds);
+    try
+    {
+        collider_->Move(positions, seconds);
+    }
+    catch (...)
+    {
+        Stop(); // or no later step would be made either
+        throw;
+    }
 }
 
 void RestoredBody::Update(const std::optional<Wearer>& wearer)

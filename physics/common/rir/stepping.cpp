@@ -22,7 +22,8 @@ void RirKernelImpl::Simulate()
     bodyData_.Commit();
     if (IsSuspended())
         return;
-    Check(simulator_->QV_EnableSkinning(isSkinningRequested_), "QV_EnableSkinning");
+    // Bones that lead nowhere are to fail one step, and not all others.
+    Check(simulator_->QV_EnableSkinning(std::exchange(isSkinningRequested_, false)), "QV_EnableSkinning");
     Check(simulator_->QV_EnableSnapping(isSnappingOn_ && bodyData_.IsSnappingActive()), "QV_EnableSnapping");
     for (auto next = journeys_.begin(); next != journeys_.end();)
     {
@@ -43,7 +44,6 @@ void RirKernelImpl::Simulate()
     for (auto& [material, journey] : journeys_)
         journey.MakeStep();
     MarkStale();
-    isSkinningRequested_ = false;
     quietTime_ += timeStep_;
 }
 

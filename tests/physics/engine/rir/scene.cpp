@@ -203,6 +203,10 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
          [&](Module& module) {
              wearerOf(module).MoveParticle(3, {1, 0, 0});
          }},
+        {"a push on the character",
+         [&](Module& module) {
+             wearerOf(module).PullParticle(3, {0, 50, 0});
+         }},
         {"bones",
          [&](Module& module) { wearerOf(module).SetupAnimation(wearer, args::SkinningProvider::Body); }},
         {"a pose",
@@ -355,6 +359,29 @@ TEST_F(RirSceneTest, OrdersBodiesAndRefusesOthers)
     EXPECT_EQ(failureOf(shapes), "too many bodies for simulation");
     add(shapes, "c.Guided", "Guided");
     EXPECT_EQ(failureOf(shapes), "scene shall contain one rigid body");
+}
+
+TEST_F(RirSceneTest, FailsOneStepWhenABodyIsLedNowhere)
+{
+    TagTree shapes = DressedBox();
+    TagTree& wearer = Resolve(shapes, "Wearer");
+    AddSkeleton(wearer, 8);
+    local_.Start(shapes);
+    auto& body = local_.Get<GuidedBody>("Wearer");
+    const std::vector<Vector3> former = PositionsOf(body);
+    const auto advance = [&] { local_.scene->Advance(1, nullptr); };
+
+    body.Morph(std::vector<Vector3>(8, {1e9f, 0, 0}), std::nullopt);
+    EXPECT_THROW(advance(), RirKernelError);
+    EXPECT_NO_THROW(advance());
+
+    body.SetupAnimation(wearer, args::SkinningProvider::Engine);
+    TagTree pose;
+    Store(pose, geometry::kPose, std::vector<numeric::Srt>{{.translation = {1e9f, 0, 0}}, {}});
+    body.Animate(pose);
+    EXPECT_THROW(advance(), RirKernelError);
+    EXPECT_NO_THROW(advance());
+    EXPECT_EQ(PositionsOf(body), former);
 }
 
 TEST_F(RirSceneTest, AnswersQuestionsAboutBodies)
