@@ -22,8 +22,10 @@ using physics::ReadVectorTree;
 namespace
 {
 
-/// Brings the parts of a garment up to date. They are known by their positions, as not all have tags.
-void CombineParts(TagTree& garment, const TagTree& update, const rt::bits::ttree::Path& path)
+/// Brings the parts of a garment up to date. They are known by their positions, as not all have tags. New
+/// properties take the place of all former ones.
+void CombineParts(TagTree& garment, const TagTree& update, const rt::bits::ttree::Path& path,
+                  const rt::bits::ttree::Path& properties)
 {
     const TagTree* const source = Find(update, path);
     if (!source)
@@ -32,7 +34,10 @@ void CombineParts(TagTree& garment, const TagTree& update, const rt::bits::ttree
     for (std::int64_t ordinal = 0; const auto& [tag, part] : *source)
     {
         auto* const present = parts.FindNth(ordinal++);
-        Combine(present ? present->tree : parts.Append(tag).tree, part, Combiner::ReplaceRecursive);
+        TagTree& target = present ? present->tree : parts.Append(tag).tree;
+        if (Find(part, properties) && Find(target, properties))
+            Erase(target, properties);
+        Combine(target, part, Combiner::ReplaceRecursive);
     }
 }
 
@@ -192,9 +197,9 @@ private:
         const TagTree& mesh = Resolve(content, "Mesh");
         Replace(mesh, {geometry::kSnapBarycentrics, geometry::kSnapHeights, geometry::kSnapIndices,
                        geometry::kSeams, geometry::kElastics, geometry::kButtonSets, geometry::kZipperSets});
-        CombineParts(garment_, mesh, geometry::kComponents);
-        CombineParts(garment_, mesh, geometry::kPhysicsDomains);
-        CombineParts(garment_, mesh, geometry::kPhysicsRegions);
+        CombineParts(garment_, mesh, geometry::kComponents, geometry::kPhysicalProperties);
+        CombineParts(garment_, mesh, geometry::kPhysicsDomains, geometry::tags::kPhysicalProperties);
+        CombineParts(garment_, mesh, geometry::kPhysicsRegions, geometry::tags::kPhysicalProperties);
 
         const auto read = [&](const char* tag, const rt::bits::ttree::Path& path)
         { return ReadOrdinals(content, tag, FindOr(garment_, path).Size()); };

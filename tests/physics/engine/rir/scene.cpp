@@ -12,6 +12,7 @@
 #include <cryptopp/sha.h>
 #include <gmock/gmock.h>
 
+#include <array>
 #include <numeric>
 
 namespace orvan::physics
@@ -240,6 +241,16 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
          { Garment(module).SetProperties(Tree("Thickness=0.3, InverseMass=9, Damping=nan")); }},
         {"the garment's materials",
          [&](Module& module) { Garment(module).UpdateProperties(garment, {}, {}, {}, true); }},
+        {"another fabric that says less",
+         [&](Module& module)
+         {
+             TagTree changed = garment;
+             Merge(changed, geometry::kComponents / "1" / geometry::kPhysicalProperties,
+                   Tree("Thickness=0.2"), Combiner::ReplaceRoot);
+             Garment(module).SetProperties({});
+             Garment(module).UpdateProperties(changed, std::array{1}, std::span<const int>(),
+                                              std::span<const int>(), false);
+         }},
         {"layers", [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
         {"the same layers",
          [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
