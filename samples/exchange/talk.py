@@ -14,16 +14,24 @@ link.flush()
 while link.readline().strip():
     pass
 
+name = f"Python-{os.getpid()}"  # The simulator keeps one scene for each.
+
 
 def ask(endpoint, slot, content):
-    message = json.dumps({"LocalEndpoint": "Python", "RemoteEndpoint": {"$text": endpoint, "Slot": slot},
+    message = json.dumps({"LocalEndpoint": name, "RemoteEndpoint": {"$text": endpoint, "Slot": slot},
                           "Content": content}).encode()
     link.write(b"\x82\xff" + struct.pack(">Q4x", len(message)) + message)  # masked by zeros
     link.flush()
-    size = link.read(2)[1]
-    if size > 125:
-        size = int.from_bytes(link.read(2 if size == 126 else 8), "big")
-    return json.loads(link.read(size))["Content"]  # An error has an "Exception" instead.
+    while True:
+        size = link.read(2)[1]
+        if size > 125:
+            size = int.from_bytes(link.read(2 if size == 126 else 8), "big")
+        answer = json.loads(link.read(size))
+        if "Exception" in answer:
+            raise RuntimeError(answer["Exception"]["Message"])
+        # When somebody leaves, the simulator asks the others whether they are still there.
+        if "Content" in answer:
+            return answer["Content"]
 
 
 def pack(kind, *values):
