@@ -59,7 +59,7 @@ private:
         TagTree::const_iterator next;
         TagTree::const_iterator end;
         bool isBase64 = false;
-        bool takesAttributes = false; ///< short leaves are its attributes
+        const TagTree* attributed = nullptr; ///< its node, if short leaves are its attributes
     };
 
     /// Whether a tag stands for something else than an element or an attribute.
@@ -81,7 +81,7 @@ private:
             WriteAttributeGroup(attributes->tree);
 
         const bool takesAttributes = !attributes && options_.payloadStyle == args::XmlPayloadStyle::Attribute;
-        Element element{name, node.begin(), node.end(), !IsText(node), takesAttributes};
+        Element element{name, node.begin(), node.end(), !IsText(node), takesAttributes ? &node : nullptr};
         // Attributes mostly come first, and need no second look then.
         for (; element.next != element.end && IsAttribute(element, *element.next); ++element.next)
             WriteAttribute(*element.next);
@@ -187,9 +187,11 @@ private:
     bool IsAttribute(const Element& element, const TagTree::Tagged& child) const
     {
         const std::string_view payload = Text(child.tree);
-        return element.takesAttributes && child.tree.Size() == 0 && !payload.empty() && !child.tag.empty() &&
+        // No element has two attributes of one name, and a list must keep its order.
+        return element.attributed && child.tree.Size() == 0 && !payload.empty() && !child.tag.empty() &&
                !IsReserved(child.tag) &&
-               IsPlainText(payload, options_.payloadLineWidth, kAttributeCharacters);
+               IsPlainText(payload, options_.payloadLineWidth, kAttributeCharacters) &&
+               element.attributed->FindUnique(child.tag);
     }
 
     void WriteAttribute(const TagTree::Tagged& attribute)

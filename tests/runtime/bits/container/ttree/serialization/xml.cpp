@@ -87,6 +87,7 @@ TEST(SaveXml, ChoosesAFormForEachNode)
         {"=x{A=1}", R"(<orvan:root A="1">x</orvan:root>)"},
         {"{A=a<b}", R"(<A orvan:dt="bin.base64">YTxi</A>)"},
         {"{A{B, C='a\"b', D='a\tb', E=1}}", "<A E=\"1\"><B /><C>a\"b</C><D>a\tb</D></A>"},
+        {"{A{B=1, B='a\"b', C=2, B=3}}", "<A C=\"2\"><B>1</B><B>a\"b</B><B>3</B></A>"},
         {"{A=" + letters + "}", "<A>" + letters + "</A>"},
         {"{A{B=" + letters + "123456789012}}", "<A B=\"" + letters + "123456789012\" />"},
         {"{A{B=J\xC3\xBC}}", R"(<A><B orvan:dt="bin.base64">SsO8</B></A>)"},
