@@ -65,13 +65,14 @@ void RemoteSession::Watch(TcpGateway& gateway)
             for (TagTree& message : std::exchange(waiting_, {}))
                 Post(std::move(message));
         });
-    disconnected_ = gateway.PeerDisconnected().connect(
-        [this, &gateway](const const_string& name)
-        {
-            if (isKnown_ && name == *connection_ && !gateway.IsConnected(name) &&
-                !std::exchange(hasEnded_, true))
-                lost_();
-        });
+    const auto end = [this, &gateway](const const_string& name)
+    {
+        if (name == *connection_ && !gateway.IsConnected(name) && (isKnown_ || !gateway.MayConnect(name)) &&
+            !std::exchange(hasEnded_, true))
+            lost_();
+    };
+    disconnected_ = gateway.PeerDisconnected().connect(end);
+    givenUp_ = gateway.PeerGivenUp().connect(end);
 }
 
 void RemoteSession::SetupIpc(const TagTree& ipc)

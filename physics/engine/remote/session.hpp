@@ -16,7 +16,7 @@ class RemoteSession
 public:
     /// Takes the other side's "Endpoint" from the profile, and the name of the "Connection" that leads there
     /// if it isn't in this process. The function is called when that connection ends, and with it all that
-    /// was asked for; it may destroy the session.
+    /// was asked for, or when there will never be one; it may destroy the session.
     RemoteSession(const ObjectTree& objects, const TagTree& profile, std::function<void()> lost);
 
     /// Receives the answers.
@@ -29,7 +29,7 @@ public:
     /// Whether the other side has heard of this one, and can still be told something.
     bool IsReachable() const;
 
-    /// Whether the connection has ended.
+    /// Whether the connection has ended, or will never be.
     bool HasEnded() const { return hasEnded_; }
 
     /// Opens what the other side has made: "Memory", "InputMutex" and "OutputMutex" are the names.
@@ -59,6 +59,7 @@ private:
     bool hasEnded_ = false;
     boost::signals2::scoped_connection connected_;
     boost::signals2::scoped_connection disconnected_;
+    boost::signals2::scoped_connection givenUp_;
     SharedMemory memory_;
     SharedMutex inputMutex_;
     SharedMutex outputMutex_;

@@ -45,6 +45,8 @@ public:
     virtual void Received(Connection& connection, std::string_view document) = 0;
     /// The last report.
     virtual void Ended(Connection& connection) = 0;
+    /// There will be no further connection to a peer that was dialled.
+    virtual void GivenUp(const const_string& name) = 0;
 
 protected:
     ~ConnectionOwner() = default;

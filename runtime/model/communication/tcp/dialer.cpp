@@ -163,6 +163,14 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, std::string reaso
         hasGivenUp_ = true;
         log::Write(logger_, log::Severity::Error, "{}, and the peer is given up (Query={}:{},{}).", failure,
                    query_.host, query_.service, reason);
+        try
+        {
+            owner_.GivenUp(Name());
+        }
+        catch (...)
+        {
+            log::LogCurrentException(logger_); // what a listener of the owner throws
+        }
         co_return false;
     }
     // Another address of the peer that is tried at once may do.

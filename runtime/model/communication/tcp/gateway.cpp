@@ -76,6 +76,8 @@ public:
 
     PeerSignal& PeerDisconnected() override { return *peerDisconnected_; }
 
+    PeerSignal& PeerGivenUp() override { return *peerGivenUp_; }
+
     void Post(TagTree message, const const_string& name) override
     {
         // Two peers with one address are one receiver.
@@ -179,7 +181,7 @@ private:
     {
         lastFailure_.clear();
         TakeUpWaiting(FindLink(connection)->second.waiting);
-        Notify(peerConnected_, connection);
+        Notify(peerConnected_, connection.Name());
     }
 
     void Received(Connection& connection, std::string_view document) override
@@ -222,8 +224,10 @@ private:
         links_.erase(link);
         TakeUpWaiting(waiting);
         if (connection.HasOpened())
-            Notify(peerDisconnected_, connection);
+            Notify(peerDisconnected_, connection.Name());
     }
+
+    void GivenUp(const const_string& name) override { Notify(peerGivenUp_, name); }
 
     /// Delivers what has waited for a connection to open, or tells the senders if it has ended instead.
     void TakeUpWaiting(std::vector<Parcel>& waiting)
@@ -233,10 +237,7 @@ private:
     }
 
     /// The gateway may be gone afterwards.
-    static void Notify(std::shared_ptr<PeerSignal> signal, const Connection& connection)
-    {
-        (*signal)(connection.Name());
-    }
+    static void Notify(std::shared_ptr<PeerSignal> signal, const const_string& name) { (*signal)(name); }
 
     Links::iterator FindLink(const Connection& connection)
     {
@@ -337,6 +338,7 @@ private:
     const std::unique_ptr<log::Logger> logger_;
     const std::shared_ptr<PeerSignal> peerConnected_ = std::make_shared<PeerSignal>();
     const std::shared_ptr<PeerSignal> peerDisconnected_ = std::make_shared<PeerSignal>();
+    const std::shared_ptr<PeerSignal> peerGivenUp_ = std::make_shared<PeerSignal>();
 
     std::vector<std::shared_ptr<Dialer>> dialers_;
     std::shared_ptr<Listener> listener_;

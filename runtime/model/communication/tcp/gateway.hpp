@@ -35,6 +35,9 @@ public:
 
     /// A connection that was ready has ended.
     virtual PeerSignal& PeerDisconnected() = 0;
+
+    /// A peer that was dialled is given up.
+    virtual PeerSignal& PeerGivenUp() = 0;
 };
 
 /// Makes a gateway that listens and begins to connect. Raises boost::system::system_error if it can't listen,

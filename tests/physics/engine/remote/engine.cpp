@@ -283,6 +283,20 @@ TEST_F(ConnectedScene, FailsAtOnceWhereNobodyCanConnect)
               "simulator's connection is neither dialled nor accepted: Nxt");
 }
 
+TEST_F(ConnectedScene, WaitsNoLongerThanItsPeerIsDialled)
+{
+    module_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=1}, Reconnector{Attempts=2, "
+                       "Delay{Milliseconds=10}}, Connection=Next{Authority=localhost, ResourceName='/'}}}"));
+    Register(module_.objects, module_.gateway.get());
+    std::string failure;
+    engine_->Error.Connect([&](const TagTree& exception) { failure = Text(Resolve(exception, "Message")); });
+    const auto scene = engine_->CreateScene({});
+    EXPECT_EQ(scene->GetBodies(), nullptr);
+    ASSERT_TRUE(RunUntil([&] { return scene->GetBodies(); }));
+    EXPECT_EQ(scene->GetBodies()->Size(), 0u);
+    EXPECT_THAT(failure, HasSubstr("connection to the simulator has ended"));
+}
+
 TEST_F(ConnectedScene, IsGoneWithItsConnection)
 {
     std::string signals;
