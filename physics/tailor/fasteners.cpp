@@ -68,24 +68,26 @@ void UpdateFastenersStates(TagTree& garment)
         MakeOpenStates(buttonSet, buttons.Size());
     auto& buttonStates = Fetch(buttonSet, kFastenersStates);
     std::size_t ordinal = 0;
-    for (const auto& [_, button] : buttons)
+    const auto fasten = [&](const auto& button)
     {
-        const bool isFastened = Fetch<bool>(button, "Fastened");
+        const bool isFastened = Fetch<bool>(button.tree, "Fastened");
         rt::bits::CheckIndex(ordinal, buttonStates.size());
         buttonStates[ordinal++] = isFastened;
-    }
+    };
+    ForEachPart(buttons, kButtons, fasten);
 
     ordinal = 0;
-    for (const auto& [_, zipper] : FindOr(garment, kZippers))
+    const auto zip = [&](const auto& zipper)
     {
         TagTree& set = Resolve(garment, kZipperSets / Nth(ordinal++));
         if (!Find(set, kFastenersStates))
-            MakeOpenStates(set, Fetch<Indices>(zipper, kFirstPath / "Indices").size());
+            MakeOpenStates(set, Fetch<Indices>(zipper.tree, kFirstPath / "Indices").size());
         auto& states = Fetch(set, kFastenersStates);
-        const std::size_t fastenedNum = CountFastened(zipper, states.size());
+        const std::size_t fastenedNum = CountFastened(zipper.tree, states.size());
         std::fill(states.begin(), states.begin() + fastenedNum, 1);
         std::fill(states.begin() + fastenedNum, states.end(), 0);
-    }
+    };
+    ForEachPart(FindOr(garment, kZippers), kZippers, zip);
 }
 
 std::size_t CountFastened(const TagTree& zipper, std::size_t elementsNum)

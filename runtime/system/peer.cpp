@@ -104,6 +104,13 @@ public:
         return kept;
     }
 
+    /// What it keeps, as the type that it was given as.
+    template <typename T>
+    T& Get() const
+    {
+        return *static_cast<T*>(object_.get());
+    }
+
     template <typename T>
     void Publish(T& object)
     {
@@ -156,7 +163,7 @@ struct Blueprint
     const char* settings; ///< The component exists if they do. Null for what every root framework has.
     Place place;
     void (*create)(Component& component, const Site& site);
-    void (*close)(ObjectTree& objects) = nullptr; ///< called before the component goes
+    void (*close)(const Component& component) = nullptr; ///< called before the component goes
 };
 
 void CompleteAssetsDirectories(Component&, const Site& site)
@@ -222,7 +229,7 @@ constexpr Blueprint kBlueprints[] = {
     {"Executor", "Runtime.Execution.Executor", Place::AnyFramework, CreateExecutor},
     {"Proactor", "Runtime.Execution.Proactor", Place::AnyFramework,
      [](Component& component, const Site&) { component.KeepAndPublish(exec::CreateProactor()); },
-     [](ObjectTree& objects) { Fetch<exec::Proactor>(objects).Close(); }},
+     [](const Component& component) { component.Get<exec::Proactor>().Close(); }},
     {"Compute", "Runtime.Execution.Compute", Place::AnyFramework, CreateComputeController},
     {"Tbb", "Runtime.Execution.Tbb", Place::RootFramework, CreateTbbController},
     {"Host", "Runtime.Execution.Host", Place::AnyFramework,
@@ -318,7 +325,7 @@ private:
         if (blueprint.close)
         {
             log::Write(logger_, log::Severity::Info, "{} is closed.", blueprint.name);
-            blueprint.close(objects_);
+            blueprint.close(components_.back());
         }
         log::Write(logger_, log::Severity::Info, "{} destruction.", blueprint.name);
         components_.pop_back();

@@ -350,17 +350,18 @@ void UKelvorGarmentEntity::Yield(EKelvorResult& result, UKelvorDocumentReference
         [&]
         {
             TagTree& garment = FetchDocument();
-            if (builtPatterns_ != patterns)
+            const TagTree& components = Resolve(garment, geo::kComponents);
+            if (builtPatterns_ != patterns || patterns.size() != components.Size())
                 BuildBoundaries();
             UpdatePositions(tensions, blur);
             orvan::kelvor::PlacePatterns(garment);
 
-            const TagTree& components = Resolve(garment, geo::kComponents);
             geometries_.resize(components.Size());
             boundaries_.resize(components.Size());
-            for (std::size_t index = 0; index < components.Size(); ++index)
+            std::size_t index = 0;
+            const auto fill = [&](const auto& part)
             {
-                const TagTree& component = components.at(index).tree;
+                const TagTree& component = part.tree;
                 const FKelvorGarmentPattern& pattern = builtPatterns_[index];
                 const auto renew = [this](UKelvorNumericGeometry*& geometry)
                 {
@@ -377,7 +378,9 @@ void UKelvorGarmentEntity::Yield(EKelvorResult& result, UKelvorDocumentReference
                 }
                 else
                     boundaries_[index] = nullptr;
-            }
+                ++index;
+            };
+            geo::ForEachPart(components, geo::kComponents, fill);
             geometries = geometries_;
             boundaries = boundaries_;
             mesh = orvan::kelvor::MakeDocumentReference(GetTarsk(), document_, garment);
@@ -390,16 +393,20 @@ void UKelvorGarmentEntity::BuildBoundaries()
     TagTree& garment = FetchDocument();
     TagTree& components = Resolve(garment, geo::kComponents);
     patterns.resize(components.Size());
-    for (std::size_t index = 0; index < patterns.size(); ++index)
+    std::size_t ordinal = 0;
+    const auto store = [&](auto& component)
     {
-        const FKelvorGarmentPattern& pattern = patterns[index];
-        TagTree& look =
-            Merge(components.FindNth(static_cast<std::int64_t>(index))->tree, geo::kVisualProperties);
+        const FKelvorGarmentPattern& pattern = patterns[ordinal++];
+        if (!std::isfinite(pattern.Thickness + pattern.Bias + pattern.PrivateBias +
+                           pattern.BoundaryCurvature))
+            ORVAN_RAISE(diag::ArgumentError, "garment pattern is invalid");
+        TagTree& look = Merge(component.tree, geo::kVisualProperties);
         MergeAssign(look, "Bias", pattern.Bias + pattern.PrivateBias);
         if (TagTree* const own = Find(look, "PrivateBias"))
             Assign(*own, 0); // or whoever stores the garment and loads it again would get it twice
         MergeAssign(look, "Thickness", pattern.Thickness);
-    }
+    };
+    geo::ForEachPart(components, geo::kComponents, store);
     physics::ApplyBoundaryProperties(garment, orvan::kelvor::kThicknessUnit);
 
     const float error =

@@ -1,6 +1,7 @@
 #include "Source/Kelvor/entities/pattern_geometry.hpp"
 
 #include "numeric/geometry/normals.hpp"
+#include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/tailor/boundary_strip.hpp"
 
@@ -92,8 +93,8 @@ void PlacePatterns(TagTree& garment)
     const auto& positions = Fetch(std::as_const(garment), kPositions);
     auto& normals = FetchResized(garment, kNormals, positions.size());
     AccumulateTriangleFrames({.normals = normals}, Fetch(std::as_const(garment), kTriangles), positions);
-    for (auto& component : Resolve(garment, kComponents))
-        PlacePattern(component.tree, positions, normals);
+    ForEachPart(Resolve(garment, kComponents), kComponents,
+                [&](auto& component) { PlacePattern(component.tree, positions, normals); });
 }
 
 void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garment, const TagTree& component,

@@ -130,9 +130,11 @@ void UKelvorSolidEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)
 
             TagTree& solids = Merge(UKelvorDocumentReference::Dereference(shapesGraph), "Solids");
             TagTree& shape = MergeAssign(solids, GetShapeTag(), "Rigid");
-            std::ranges::transform(
-                *lod.positions.data, FetchResized(shape, geo::kPositions, lod.positions.data->size()).begin(),
-                [&](const FVector3f& position) { return scale * geo::SwapAxes(position); });
+            auto& positions = FetchResized(shape, geo::kPositions, lod.positions.data->size());
+            std::ranges::transform(*lod.positions.data, positions.begin(),
+                                   [&](const FVector3f& position)
+                                   { return scale * geo::SwapAxes(position); });
+            positions_.assign(positions.begin(), positions.end());
             std::ranges::copy(*lod.indices.data,
                               FetchResized(shape, geo::kIndices, lod.indices.data->size()).begin());
             MergeAssign(shape, geo::kSolidTransformation,
@@ -164,8 +166,18 @@ void UKelvorSolidEntity::TransformUpdated()
     Try(this,
         [&]
         {
-            if (rigidBody_ && IsLive(meshComponent_) && IsLive(frameComponent_))
-                rigidBody_->Transform(RelativeTransformation(*meshComponent_, *frameComponent_), false,
-                                      false);
+            if (!rigidBody_ || !IsLive(meshComponent_) || !IsLive(frameComponent_))
+                return;
+            const auto transformation = RelativeTransformation(*meshComponent_, *frameComponent_);
+            if (simulationService_->IsRemote())
+            {
+                rigidBody_->Transform(transformation, false, false);
+                return;
+            }
+            // The engine in this process has to be told where each vertex goes.
+            std::vector<Vector3> positions = positions_;
+            for (Vector3& position : positions)
+                position = TransformPoint(transformation, position);
+            rigidBody_->Morph(positions, simulationService_->GetTimeStep());
         });
 }

@@ -35,5 +35,7 @@ private:
     USceneComponent* frameComponent_ = nullptr;
     UStaticMeshComponent* meshComponent_ = nullptr;
     std::int32_t lodLevel_ = 0;
+    std::vector<orvan::numeric::Vector3>
+        positions_; // of the shape that it has written, before its transformation
     orvan::physics::RigidBody* rigidBody_ = nullptr; // while the simulation runs
 };

@@ -469,6 +469,7 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
     subSteps_ = 0;
     subStepsRemainder_ = 0;
     timeStep_ = 0;
+    cycleSeconds_ = 0;
     fixedStep_ = true;
     OnStateTransitioned.Broadcast(EKelvorSimulationState::started);
     if (activeScene_ != &scene)
@@ -494,7 +495,7 @@ void UKelvorSimulationService::PhysicsSceneError(const FSimulation& origin, cons
 void UKelvorSimulationService::PhysicsSceneAdvanced()
 {
     if (isRemote_ && activeScene_ && activeScene_->GetSteps() == targetSteps_)
-        OnPostSteps.Broadcast(cycleSeconds_);
+        OnPostSteps.Broadcast(std::exchange(cycleSeconds_, 0.f));
 }
 
 void UKelvorSimulationService::BeginTick(float)
@@ -518,7 +519,6 @@ void UKelvorSimulationService::Advance()
     UpdateStepping();
     const unsigned subSteps = subSteps_;
     const float timeStep = timeStep_;
-    cycleSeconds_ = static_cast<float>(subSteps) * timeStep;
     targetSteps_ = scene.GetSteps();
 
     TagTree parameters;
@@ -536,13 +536,15 @@ void UKelvorSimulationService::Advance()
     const unsigned steps = subSteps / batches;
     for (unsigned batch = 0; batch < batches; ++batch)
     {
-        OnPreStep.Broadcast(static_cast<float>(steps) * timeStep);
+        const float seconds = static_cast<float>(steps) * timeStep;
+        OnPreStep.Broadcast(seconds);
         if (activeScene_ != &scene)
             return;
         scene.Advance(steps, parameters.Size() > 0 ? &parameters : nullptr);
-        targetSteps_ += steps; // not before, or nothing would follow steps that have failed
         if (activeScene_ != &scene)
             return;
+        targetSteps_ += steps; // not before, or nothing would follow steps that have failed
+        cycleSeconds_ += seconds;
     }
     STAT_Kelvor_SubSteps.Set(subSteps);
 }
@@ -588,7 +590,7 @@ void UKelvorSimulationService::EndCycle()
         return;
     RecordDurations(activeScene_->Statistics(orvan::numeric::geometry::SimulationDurations()));
     if (!isRemote_)
-        OnPostSteps.Broadcast(cycleSeconds_);
+        OnPostSteps.Broadcast(std::exchange(cycleSeconds_, 0.f));
     if (!activeScene_ || simulation_ != simulation)
         return;
     if (phaseStepsLimit_ != 0 && targetSteps_ > phaseStepsLimit_)

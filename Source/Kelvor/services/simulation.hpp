@@ -141,6 +141,9 @@ public:
 
     // For the entities.
 
+    /// Whether another process simulates.
+    bool IsRemote() const { return isRemote_; }
+
     /// The scene of the present simulation, or null.
     orvan::physics::Scene* GetScene() const { return activeScene_; }
 
@@ -204,7 +207,7 @@ private:
     unsigned subSteps_ = 0; // of the coming cycle; 0 until they are computed
     float subStepsRemainder_ = 0;
     float timeStep_ = 0;     // seconds of a sub-step
-    float cycleSeconds_ = 0; // of the cycle that was sent last
+    float cycleSeconds_ = 0; // that were sent and not told of yet
     std::uint32_t beginTickCycles_ = 0;
     TKelvorTickFunction<UKelvorSimulationService> beginTick_;
     TKelvorTickFunction<UKelvorSimulationService> endTick_;

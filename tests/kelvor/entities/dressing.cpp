@@ -235,8 +235,7 @@ protected:
 
     static std::string Configure(const std::string& backend)
     {
-        std::string configuration(SimulatedProject::kSimulation);
-        configuration.replace(configuration.find("Remote"), 6, backend);
+        std::string configuration = SimulatedProject::Configure(backend);
         const std::string_view parameters = "SimulationParameters: {";
         return configuration.insert(configuration.find(parameters) + parameters.size(),
                                     "SuspensionTimeLimit: 0.5, ");
@@ -426,6 +425,34 @@ TEST_F(DressingTest, IsTheSameWhenItIsStoredAndLoadedAgain)
     EXPECT_EQ(Fetch(*garment->GetDocument(), geo::kEdgesLengths), Fetch(shirt, geo::kEdgesLengths));
     CallFunction(garment, "Grade", result, 2.f);
     EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range.|");
+}
+
+TEST_F(DressingTest, FollowsWhatScriptsDoToItsPatterns)
+{
+    EKelvorResult result{};
+    UKelvorDocumentReference* mesh = nullptr;
+    TArray<UKelvorNumericGeometry*> geometries, boundaries;
+    const auto yield = [&]
+    {
+        CallFunction(garment, "Yield", result, mesh, geometries, boundaries);
+        return geometries.size();
+    };
+    garment->patterns[1].Bias = std::numeric_limits<float>::quiet_NaN();
+    yield();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: garment pattern is invalid: Components.*[1].|");
+    garment->patterns[1].Bias = 0;
+    EXPECT_EQ(yield(), 4u);
+
+    auto* const components = CallFunction<UKelvorDocumentReference*>(mesh, "Resolve", "Components");
+    auto* const sleeve = CallFunction<UKelvorDocumentReference*>(components, "Resolve", "*[2]");
+    auto* const lining = CallFunction<UKelvorDocumentReference*>(components, "Add", result, "", sleeve);
+    EXPECT_EQ(yield(), 5u);
+    CallFunction(lining, "Erase", result, "Components.Unwelded.Streams.Vertices.Biases");
+    yield();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed: Components.*[4]: "
+                                      "Streams.Vertices.Biases.|");
+    CallFunction(components, "Erase", result, "*[4]");
+    EXPECT_EQ(yield(), 4u);
 }
 
 TEST_F(DressingTest, GivesThickPatternsAnEdge)

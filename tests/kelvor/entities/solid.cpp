@@ -16,7 +16,7 @@ using testing::SimulatedProject;
 class SolidTest : public ::testing::Test
 {
 protected:
-    SolidTest()
+    explicit SolidTest(std::string_view backend = "Remote") : project(SimulatedProject::Configure(backend))
     {
         AActor* const actor = project.world.SpawnActor<AActor>();
         frame = NewObject<USceneComponent>(actor);
@@ -85,6 +85,24 @@ TEST_F(SolidTest, MovesItsBodyWhileTheSimulationRuns)
     CallFunction(solid, "Release");
     mesh->SetWorldTransform({});
     EXPECT_FALSE(solid->IsValid());
+}
+
+class LocalSolidTest : public SolidTest
+{
+protected:
+    LocalSolidTest() : SolidTest("RIR") {}
+};
+
+TEST_F(LocalSolidTest, MovesItsBodyWhileTheSimulationRuns)
+{
+    ASSERT_EQ(Setup(), EKelvorResult::then);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    const auto* const bodies = project.service->GetScene()->GetBodies();
+    auto& body = dynamic_cast<physics::RigidBody&>(*physics::GetBody(bodies->at(0).tree.at(0).tree));
+    frame->SetWorldTransform({{1, 0, 0, 0}, {5, 0, 0}, {1, 1, 1}});
+    mesh->SetWorldTransform({{1, 0, 0, 0}, {7, 0, 0}, {1, 1, 1}});
+    RunFrame(1.0 / 30);
+    EXPECT_LT(Length(body.GetParticlePosition(0) - numeric::Vector3{3, 3, 2}), 1e-3f);
 }
 
 TEST_F(SolidTest, SaysWhatIsWrongWithItsMesh)

@@ -23,6 +23,13 @@ public:
         "  Rendezvous: {Start: {Timeout: {Seconds: 60}}, Advance: {Timeout: {Seconds: 60}}},\n"
         "  Phases: {Fitting: {StepsLimit: 30, SimulationParameters: {Gravity: {y: -500}}}}}}\n";
 
+    /// The same, simulated by another engine.
+    static std::string Configure(std::string_view backend)
+    {
+        std::string configuration(kSimulation);
+        return configuration.replace(configuration.find("Remote"), 6, backend);
+    }
+
     explicit SimulatedProject(std::string_view configuration = kSimulation) : Project(configuration)
     {
         EXPECT_EQ(Boot(), EKelvorResult::then) << messages;

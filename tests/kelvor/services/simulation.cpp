@@ -488,7 +488,9 @@ TEST_F(WindySimulationTest, GoesOnAfterStepsThatFailed)
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then);
     const float height = Run(1);
     project.world.scene->wind = {{1, 1, 1}, std::numeric_limits<float>::infinity(), 0, 1};
+    sheet->simulated = 0;
     Run(1);
+    EXPECT_EQ(sheet->simulated, 0);
     EXPECT_NE(project.TakeMessages(), "");
     project.world.scene->wind = {};
     EXPECT_LT(Run(1), height);

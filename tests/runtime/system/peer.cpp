@@ -3,6 +3,7 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/execution/callable_task.hpp"
+#include "runtime/model/execution/proactor.hpp"
 #include "runtime/model/execution/sequencer.hpp"
 #include "tests/support/failure.hpp"
 #include "tests/support/log_capture.hpp"
@@ -111,6 +112,15 @@ TEST_F(PeerTest, BuildsWhatIsConfiguredAndTakesItDownInReverse)
     EXPECT_EQ(Entries(objects_), before);
     peer->Deconstruct();
     EXPECT_THAT(Records(), ElementsAre());
+}
+
+TEST_F(PeerTest, TakesDownWhatSomebodyElseHasRemovedFromTheRegistry)
+{
+    const std::vector<std::string> before = Entries(objects_);
+    const std::unique_ptr<Peer> peer = Create("Runtime{Execution{Proactor}, Communication{Router}}");
+    bits::ttree::Unregister<exec::Proactor>(objects_);
+    peer->Deconstruct();
+    EXPECT_EQ(Entries(objects_), before);
 }
 
 TEST_F(PeerTest, TellsOfSettingsThatItsComponentsCannotRead)
