@@ -1,5 +1,6 @@
 #include "physics/common/cloth_properties.hpp"
 
+#include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/schema.hpp"
 
 #include <algorithm>
@@ -64,36 +65,40 @@ public:
 
     void PassComponents() const
     {
-        for (int index = 0; const auto& [tag, component] : FindOr(garment_, geometry::kComponents))
+        int index = 0;
+        const auto pass = [&](const auto& component)
         {
             if (!Holds(parts_.components, index++))
-                continue;
-            const TagTree& properties = FindOr(component, geometry::kPhysicalProperties);
-            if (const auto* const vertices = TryFetch(component, geometry::kOrderedIndices))
+                return;
+            const TagTree& properties = FindOr(component.tree, geometry::kPhysicalProperties);
+            if (const auto* const vertices = TryFetch(component.tree, geometry::kOrderedIndices))
                 target_.SetVerticesProperties(*vertices, properties, true);
             else
-                target_.SetVerticesProperties(Fetch(component, geometry::kVertexMapping), properties, false);
-        }
+                target_.SetVerticesProperties(Fetch(component.tree, geometry::kVertexMapping), properties,
+                                              false);
+        };
+        geometry::ForEachPart(FindOr(garment_, geometry::kComponents), geometry::kComponents, pass);
     }
 
     /// Along a seam, cloth is held as strongly as by the stronger one of what it joins.
     void PassSeams() const
     {
-        for (const auto& [tag, seam] : FindOr(garment_, geometry::kSeams))
+        const auto pass = [&](const auto& seam)
         {
-            const TagTree& paths = FindOr(seam, "Paths");
+            const TagTree& paths = FindOr(seam.tree, "Paths");
             const auto isChosen = [&](const auto& path)
             { return Holds(parts_.components, Fetch<int>(path.tree, "Pattern")); };
             if (paths.Size() < 2 || std::ranges::none_of(paths, isChosen))
-                continue;
+                return;
             TagTree merged = PropertiesOf(garment_, Fetch<int>(paths.at(0).tree, "Pattern"));
             bool hasChanged = false;
             for (std::size_t path = 1; path < paths.Size(); ++path)
                 hasChanged |=
                     MergeSnapping(merged, PropertiesOf(garment_, Fetch<int>(paths.at(path).tree, "Pattern")));
             if (hasChanged)
-                target_.SetVerticesProperties(Fetch<Array<int>>(seam, "Indices"), merged, false);
-        }
+                target_.SetVerticesProperties(Fetch<Array<int>>(seam.tree, "Indices"), merged, false);
+        };
+        geometry::ForEachPart(FindOr(garment_, geometry::kSeams), geometry::kSeams, pass);
     }
 
     /// A set is chosen by itself or through its component.
@@ -115,13 +120,15 @@ public:
 
     void PassOverriding() const
     {
-        for (const auto& [tag, elastic] : FindOr(garment_, geometry::kElastics))
+        const auto stretch = [&](const auto& elastic)
         {
             TagTree properties;
             MergeAssign(properties, Tag("StretchConnection") / "Stiffness",
-                        rt::bits::str::Coerce<float>(Text(Resolve(elastic, "Stiffness"))));
-            target_.SetVerticesProperties(Fetch<Array<int>>(elastic, "OrderedIndices"), properties, true);
-        }
+                        rt::bits::str::Coerce<float>(Text(Resolve(elastic.tree, "Stiffness"))));
+            target_.SetVerticesProperties(Fetch<Array<int>>(elastic.tree, "OrderedIndices"), properties,
+                                          true);
+        };
+        geometry::ForEachPart(FindOr(garment_, geometry::kElastics), geometry::kElastics, stretch);
 
         // Fasteners have no braces.
         TagTree properties;

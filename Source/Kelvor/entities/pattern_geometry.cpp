@@ -33,8 +33,8 @@ void PlacePattern(TagTree& component, std::span<const Vector3> positions, std::s
     const auto& mapping = Fetch(component, kVertexMapping);
     const auto& unweldedMapping = Fetch(std::as_const(unwelded), kVertexMapping);
     const std::size_t count = unweldedMapping.size();
-    CheckIndices(unweldedMapping, mapping.size());
-    CheckIndices(mapping, positions.size());
+    CheckIndices(unweldedMapping, mapping.size(), kUnwelded / kVertexMapping);
+    CheckIndices(mapping, positions.size(), kVertexMapping);
 
     auto& places = FetchResized(unwelded, kPositions, count);
     std::ranges::transform(unweldedMapping, places.begin(),
@@ -44,7 +44,7 @@ void PlacePattern(TagTree& component, std::span<const Vector3> positions, std::s
     if (const auto* const weldings = TryFetch(component, kOutlineWeldings))
     {
         AccumulateTriangleNormals(ownNormals, triangles, places);
-        CheckIndices(*weldings, std::min(count, mapping.size()));
+        CheckIndices(*weldings, std::min(count, mapping.size()), kOutlineWeldings);
         GatherNormalized(ownNormals, *weldings, mapping, normals, *weldings);
     }
     else
@@ -107,10 +107,11 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
     const auto& biases = Fetch(unwelded, kBiases);
     const auto& thicknesses = Fetch(component, kThicknesses);
     const std::size_t count = positions.size();
-    CheckLength(normals.size(), count);
-    CheckLength(mapping.size(), count);
-    CheckLength(biases.size(), count);
-    CheckIndices(mapping, thicknesses.size());
+    CheckLength(normals.size(), count, kUnwelded / kNormals);
+    CheckLength(mapping.size(), count, kUnwelded / kVertexMapping);
+    CheckLength(biases.size(), count, kUnwelded / kBiases);
+    CheckIndices(mapping, thicknesses.size(), kUnwelded / kVertexMapping);
+    CheckIndices(Fetch(unwelded, kIndices), count, kUnwelded / kIndices);
 
     const auto vertices = ResizeStream<Vector3>(geometry.vertices, 2 * count);
     const auto faceNormals = ResizeStream<Vector3>(geometry.normals, 2 * count);
@@ -147,7 +148,7 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
         FillTwice<Vector2>(geometry.uv0s, count, [&](std::size_t vertex) { return FlipUv((*uvs)[vertex]); });
     if (const auto* const uvs = TryFetch(component, kUv1s))
     {
-        CheckIndices(mapping, uvs->size());
+        CheckIndices(mapping, uvs->size(), kUv1s);
         FillTwice<Vector2>(geometry.uv1s, count,
                            [&](std::size_t vertex) { return FlipUv((*uvs)[mapping[vertex]]); });
     }
@@ -156,8 +157,8 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
     if (tensions)
     {
         const auto& garmentMapping = Fetch(component, kVertexMapping);
-        CheckIndices(mapping, garmentMapping.size());
-        CheckIndices(garmentMapping, tensions->size());
+        CheckIndices(mapping, garmentMapping.size(), kUnwelded / kVertexMapping);
+        CheckIndices(garmentMapping, tensions->size(), kVertexMapping);
         FillTwice<Vector4>(geometry.scalars, count,
                            [&](std::size_t vertex) {
                                return Vector4{(*tensions)[garmentMapping[mapping[vertex]]] - 1, 0, 0, 0};
@@ -184,7 +185,11 @@ void FillBoundaryGeometry(UKelvorNumericGeometry& geometry, const TagTree& compo
     const std::size_t pointsNum = points.size();
     CheckLength(std::min({pointNormals.size(), pointTangents.size(), pointBitangents.size()}), pointsNum);
     CheckLength(std::min({normals.size(), biases.size(), mapping.size()}), positions.size());
-    CheckIndices(mapping, thicknesses.size());
+    CheckIndices(mapping, thicknesses.size(), kUnwelded / kVertexMapping);
+    const auto check = [&](const auto& path, std::size_t size)
+    { CheckIndices(Fetch<Array<int>>(component, path), size, path); };
+    check(kOutlineWings, positions.size());
+    check(kOutlineEdges, wings.size());
 
     const std::size_t count = wings.size() * pointsNum;
     const auto vertices = ResizeStream<Vector3>(geometry.vertices, count);
@@ -193,8 +198,6 @@ void FillBoundaryGeometry(UKelvorNumericGeometry& geometry, const TagTree& compo
     std::size_t vertex = 0;
     for (const auto& [previous, middle, next] : wings)
     {
-        for (const int index : {previous, middle, next})
-            rt::bits::CheckIndex(static_cast<std::size_t>(index), positions.size());
         const physics::WingFrame frame = physics::MakeWingFrame(
             positions[previous], positions[middle], positions[next], normals[middle],
             kThicknessUnit * biases[middle], kThicknessUnit / thickness * thicknesses[mapping[middle]]);

@@ -453,6 +453,14 @@ TEST_F(DressingTest, FollowsWhatScriptsDoToItsPatterns)
                                       "Streams.Vertices.Biases.|");
     CallFunction(components, "Erase", result, "*[4]");
     EXPECT_EQ(yield(), 4u);
+
+    namespace geo = numeric::geometry;
+    Fetch<Array<int>>(*garment->GetDocument(),
+                      geo::kComponents / Nth(3) / geo::kUnwelded / geo::kIndices)[0] = 1000;
+    yield();
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range: Components.*[3]: "
+                                      "Components.Unwelded.Topology.Faces.Indices.|")
+        << "or it wouldn't be drawn";
 }
 
 TEST_F(DressingTest, GivesThickPatternsAnEdge)
