@@ -15,6 +15,7 @@
 #include "runtime/model/execution/tbb.hpp"
 #include "runtime/model/execution/thread.hpp"
 
+#include <atomic>
 #include <list>
 #include <ranges>
 #include <vector>
@@ -31,15 +32,15 @@ namespace
 class PeerExecutionContext : public exec::ExecutionContext
 {
 public:
+    /// The logger is for what there is to say of the settings.
     PeerExecutionContext(const TagTree& configuration, log::LoggingController& logging,
-                         exec::Executor& executor)
+                         exec::Executor& executor, const std::unique_ptr<log::Logger>& logger)
         : configuration_(configuration), serializer_(CreateDocSerializer())
     {
         serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
         if (const TagTree* const settings =
                 Find(configuration_, Tag("Runtime") / "Execution" / "Thread" / "Executor"))
-            thread_ = exec::CreateThreadController(
-                *settings, logging.CreateLoggerFor(&executor, "Runtime.Execution.Worker"));
+            thread_ = exec::CreateThreadController(*settings, logger);
         Register(objects_, &configuration_);
         Register(objects_, &logging);
         Register(objects_, serializer_.get());
@@ -60,16 +61,20 @@ exec::ExecutionContextFactory MakeContextFactory(const TagTree& configuration,
                                                  log::LoggingController& logging)
 {
     // A copy, as threads may still be starting when the configuration changes again.
-    return [configuration, &logging](exec::Executor& executor)
+    return [configuration, &logging,
+            hasWarned = std::make_shared<std::atomic<bool>>(false)](exec::Executor& executor)
     {
+        const auto makeLogger = [&]
+        { return logging.CreateLoggerFor(&executor, "Runtime.Execution.Worker"); };
         try
         {
-            return std::make_unique<PeerExecutionContext>(configuration, logging, executor);
+            return std::make_unique<PeerExecutionContext>(configuration, logging, executor,
+                                                          hasWarned->exchange(true) ? nullptr : makeLogger());
         }
         catch (...)
         {
             // A worker that fails here has no logger yet.
-            LogCurrentException(logging.CreateLoggerFor(&executor, "Runtime.Execution.Worker"));
+            LogCurrentException(makeLogger());
             throw;
         }
     };

@@ -198,6 +198,15 @@ TEST_F(PeerTest, GivesEachWorkerItsOwnComponents)
     outcome.get();
 }
 
+TEST_F(PeerTest, WarnsOnceOfWhatAllWorkersRead)
+{
+    Create("Runtime{Execution{Executor{Threads=3}, Thread{Executor{IdealProcessor=x}}}}")->Deconstruct();
+    const std::vector<std::string> records = log_.Take();
+    EXPECT_EQ(std::ranges::count(records, "WARN Runtime.Execution.Worker: Setting can't be read, and has its "
+                                          "default (Name=IdealProcessor,Value=x,Default=0)."),
+              1);
+}
+
 TEST_F(PeerTest, LogsWhyAWorkerCannotStart)
 {
     const std::unique_ptr<Peer> peer =
