@@ -163,25 +163,24 @@ void ClothContacts::FindNear(const Search& search)
         if (!cloth.collides && !meetsItself)
             return;
         float distances[2] = {farthest * farthest, farthest * farthest};
-        grid_.VisitNear(
-            position,
-            [&](int other, Lanes place)
-            {
-                const Lanes way = place - position;
-                const float squaredDistance = Dot(way, way);
-                if (squaredDistance >= std::max(distances[0], distances[1]))
-                    return;
-                const int otherNumber = clothAt_[other];
-                const bool isOwn = otherNumber == number;
-                const int side = isOwn ? Dot(way, normal) > 0 : isOver[clothsNum * otherNumber + number];
-                if (squaredDistance >= distances[side])
-                    return;
-                if (isOwn ? !meetsItself || std::ranges::binary_search(surroundings, other - cloth.first)
-                          : !cloth.collides || !search.cloths[otherNumber]->collides)
-                    return;
-                distances[side] = squaredDistance;
-                nearest[side] = other;
-            });
+        float limit = farthest * farthest;
+        grid_.VisitNear(position, limit,
+                        [&](int other, float squaredDistance)
+                        {
+                            const int otherNumber = clothAt_[other];
+                            const bool isOwn = otherNumber == number;
+                            if (isOwn ? !meetsItself ||
+                                            std::ranges::count(surroundings, other - cloth.first) > 0
+                                      : !cloth.collides || !search.cloths[otherNumber]->collides)
+                                return;
+                            const int side = isOwn ? Dot(positions[other] - position, normal) > 0
+                                                   : isOver[clothsNum * otherNumber + number];
+                            if (squaredDistance >= distances[side])
+                                return;
+                            distances[side] = squaredDistance;
+                            limit = std::max(distances[0], distances[1]);
+                            nearest[side] = other;
+                        });
         for (const int side : {0, 1})
             if (const int other = nearest[side]; other >= 0)
             {

@@ -2,6 +2,9 @@
 
 #include "physics/solver/lanes.hpp"
 
+#include <array>
+#include <bit>
+#include <numeric>
 #include <span>
 #include <vector>
 
@@ -10,8 +13,7 @@ namespace orvan::physics::solver
 
 /// Finds points near another one.
 ///
-/// Space is a grid that repeats itself, so that memory is limited however far points are apart. What is far
-/// away may come up as well: visitors look at distances anyway.
+/// Space is a grid that repeats itself, so that memory is limited however far points are apart.
 class PointGrid
 {
 public:
@@ -19,7 +21,7 @@ public:
     void Build(std::span<const Lanes> points, float cellSize)
     {
         scale_ = 1 / cellSize;
-        starts_.assign(kCellsNum + 1, 0);
+        ChooseWidths(points);
         cells_.resize(points.size());
         ForBlocks(static_cast<int>(points.size()), 4096,
                   [&](int first, int last)
@@ -30,35 +32,51 @@ public:
                           cells_[point] = GetCell(ToCell(place[0]), ToCell(place[1]), ToCell(place[2]));
                       }
                   });
+        // Where a cell begins is counted down to while it is filled, from its end.
+        starts_.assign((std::size_t(1) << (widths_[0] + widths_[1] + widths_[2])) + 1, 0);
         for (const int cell : cells_)
-            ++starts_[cell + 1];
-        for (int cell = 0; cell < kCellsNum; ++cell)
-            starts_[cell + 1] += starts_[cell];
-        next_.assign(starts_.begin(), starts_.end() - 1);
-        entries_.resize(points.size());
-        for (std::size_t point = 0; point < points.size(); ++point)
+            ++starts_[cell];
+        std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+        for (std::vector<float>& each : places_)
+            each.resize(points.size() + 3); // as four are read at once
+        numbers_.resize(points.size());
+        for (int point = static_cast<int>(points.size()) - 1; point >= 0; --point)
         {
-            Lanes entry = points[point];
-            entry[3] = __builtin_bit_cast(float, static_cast<int>(point));
-            entries_[next_[cells_[point]]++] = entry;
+            const int entry = --starts_[cells_[point]];
+            for (int axis = 0; axis < 3; ++axis)
+                places_[axis][entry] = points[point][axis];
+            numbers_[entry] = point;
         }
     }
 
-    /// Calls visit(number, point) for all points that are less than a cell away, and for some others.
+    /// Calls visit(number, squaredDistance) for all points that are nearer than the limit, which visits may
+    /// lower, and less than a cell away.
     template <typename Visit>
-    void VisitNear(Lanes point, const Visit& visit) const
+    void VisitNear(Lanes point, const float& squaredLimit, const Visit& visit) const
     {
+        const auto visitCells = [&](int first, int last)
+        {
+            const int end = starts_[last];
+            for (int entry = starts_[first]; entry < end; entry += 4)
+            {
+                const Lanes x = Load(places_[0], entry) - point[0];
+                const Lanes y = Load(places_[1], entry) - point[1];
+                const Lanes z = Load(places_[2], entry) - point[2];
+                const Lanes squares = x * x + y * y + z * z;
+                unsigned near = _mm_movemask_ps(_mm_cmplt_ps(squares, _mm_set1_ps(squaredLimit)));
+                for (near &= end - entry < 4 ? (1 << (end - entry)) - 1 : 15; near != 0; near &= near - 1)
+                {
+                    const int lane = std::countr_zero(near);
+                    visit(numbers_[entry + lane], squares[lane]);
+                }
+            }
+        };
         const Lanes place = point * scale_;
         const int x = ToCell(place[0]) - 1;
         const int y = ToCell(place[1]);
         const int z = ToCell(place[2]);
-        constexpr int kLast = (1 << kWidthBits) - 3;
-        const bool isRow = (x & ((1 << kWidthBits) - 1)) <= kLast;
-        const auto visitCells = [&](int first, int last)
-        {
-            for (int entry = starts_[first]; entry < starts_[last]; ++entry)
-                visit(__builtin_bit_cast(int, static_cast<float>(entries_[entry][3])), entries_[entry]);
-        };
+        const int mask = (1 << widths_[0]) - 1;
+        const bool isRow = (x & mask) + 2 <= mask;
         for (int cellZ = z - 1; cellZ <= z + 1; ++cellZ)
             for (int cellY = y - 1; cellY <= y + 1; ++cellY)
             {
@@ -72,29 +90,48 @@ public:
     }
 
 private:
-    static constexpr int kWidthBits = 5;
-    static constexpr int kHeightBits = 6;
-    static constexpr int kCellsNum = 1 << (2 * kWidthBits + kHeightBits);
-
     static int ToCell(float place)
     {
         const int truncated = static_cast<int>(place);
         return truncated - (place < static_cast<float>(truncated));
     }
 
-    static int GetCell(int x, int y, int z)
+    static Lanes Load(const std::vector<float>& values, int first) { return _mm_loadu_ps(&values[first]); }
+
+    int GetCell(int x, int y, int z) const
     {
-        constexpr int kWidthMask = (1 << kWidthBits) - 1;
-        constexpr int kHeightMask = (1 << kHeightBits) - 1;
-        return (((z & kWidthMask) << kHeightBits | (y & kHeightMask)) << kWidthBits) | (x & kWidthMask);
+        const auto wrap = [&](int cell, int axis) { return cell & ((1 << widths_[axis]) - 1); };
+        return (wrap(z, 2) << widths_[1] | wrap(y, 1)) << widths_[0] | wrap(x, 0);
+    }
+
+    /// Makes the grid as large as the points need, if it can be.
+    void ChooseWidths(std::span<const Lanes> points)
+    {
+        constexpr int kMost = 16;
+        Lanes low = {};
+        Lanes high = {};
+        if (!points.empty())
+            low = high = points.front();
+        for (const Lanes point : points)
+        {
+            low = _mm_min_ps(low, point);
+            high = _mm_max_ps(high, point);
+        }
+        const Lanes size = (high - low) * scale_;
+        for (int axis = 0; axis < 3; ++axis)
+            widths_[axis] = std::bit_width(static_cast<unsigned>(std::min(size[axis], 1e6f)) + 3);
+        while (widths_[0] + widths_[1] + widths_[2] > kMost)
+            --*std::ranges::max_element(widths_);
     }
 
     float scale_ = 1;
+    /// How many cells there are along each axis, as powers of two.
+    std::array<int, 3> widths_ = {};
     std::vector<int> cells_;
     std::vector<int> starts_;
-    std::vector<int> next_;
-    /// The points by cells, with their numbers in the fourth lane.
-    std::vector<Lanes> entries_;
+    /// The points by cells: their parts and their numbers.
+    std::array<std::vector<float>, 3> places_;
+    std::vector<int> numbers_;
 };
 
 } // namespace orvan::physics::solver
