@@ -243,10 +243,8 @@ std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, co
     constexpr float kReach = 2;
     Nearest nearest = {.squaredDistance = kReach * kReach};
     constexpr float kMostAlike = 0.5f;
-    parts_[part].tree.ImproveTurned(
-        nearest, point, touch.normal, kMostAlike, triangles_, starts_, faceNormals_,
-        [&](int triangle)
-        { return Dot(point - starts_[triangles_[triangle].x], faceNormals_[triangle]) > 0; });
+    parts_[part].tree.ImproveTurned(nearest, point, touch.normal, kMostAlike, triangles_, starts_,
+                                    faceNormals_);
     return MakeTouch(nearest, point);
 }
 

@@ -2,6 +2,7 @@
 
 #include "physics/solver/lanes.hpp"
 
+#include <array>
 #include <span>
 #include <vector>
 
@@ -24,16 +25,6 @@ inline Lanes ComputeNormal(const numeric::Triangle& triangle, std::span<const La
 {
     const Lanes first = positions[triangle.x];
     return Cross(positions[triangle.y] - first, positions[triangle.z] - first);
-}
-
-inline Lanes Minimum(Lanes left, Lanes right)
-{
-    return left < right ? left : right;
-}
-
-inline Lanes Maximum(Lanes left, Lanes right)
-{
-    return left > right ? left : right;
 }
 
 /// Points this much farther away than the nearest one may be the same point, seen from another triangle.
@@ -62,97 +53,39 @@ public:
     void Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
                  std::span<const Lanes> positions) const;
 
-    /// The same for those whose normals have a product with the direction that is below the limit, and that
-    /// accept(triangle) doesn't leave out.
-    template <typename Accept>
+    /// The same for those which have the point in front of them, and whose normals have a product with the
+    /// direction that is below the limit.
     void ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
                        std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions,
-                       std::span<const Lanes> normals, const Accept& accept) const;
+                       std::span<const Lanes> normals) const;
 
 private:
-    struct Box
+    /// Four of them, each in a lane, so that one look tells where to go on.
+    struct Boxes
     {
-        Lanes low;
-        Lanes high;
+        std::array<Lanes, 3> low;
+        std::array<Lanes, 3> high;
     };
 
-    static constexpr Box kNothing = {Lanes{1e30f, 1e30f, 1e30f, 0}, Lanes{-1e30f, -1e30f, -1e30f, 0}};
+    /// Puts a box around what get(member, corner) returns for the corners of each member, and around nodes.
+    template <typename Get>
+    void FitBoxes(std::vector<Boxes>& boxes, int cornersNum, const Get& get);
 
-    /// Calls enclose(box, member) for the members of each leaf, and puts the nodes around them.
-    template <typename Enclose>
-    void FitBoxes(std::vector<Box>& boxes, const Enclose& enclose);
-
-    /// Tries the triangles in those nodes for which enter(node) holds.
-    template <typename Enter, typename Accept>
+    /// Tries the triangles that accept(triangle) doesn't leave out, in those children of each node whose bits
+    /// are set in select(node).
+    template <typename Select, typename Accept>
     void Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                std::span<const Lanes> positions, const Enter& enter, const Accept& accept) const;
+                std::span<const Lanes> positions, const Select& select, const Accept& accept) const;
 
+    /// In the order of the leaves.
     std::vector<int> members_;
-    /// Where the members of each leaf begin, and where those of the last one end.
-    std::vector<int> leaves_;
-    /// A node's halves are at twice its place and behind. The leaves fill the second half of the array, and
-    /// share the members evenly.
-    std::vector<Box> boxes_;
-    /// Around the normals.
-    std::vector<Box> normalBoxes_;
+    /// The first node that is a leaf, with a single member. The children of node n are four nodes from
+    /// 4 n + 1, and nodes that would have nothing in them are missing at the end.
+    int firstLeaf_ = 1;
+    /// Around the children of each node.
+    std::vector<Boxes> boxes_;
+    /// Around the normals there.
+    std::vector<Boxes> normalBoxes_;
 };
-
-template <typename Accept>
-void TriangleTree::ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
-                                 std::span<const numeric::Triangle> triangles,
-                                 std::span<const Lanes> positions, std::span<const Lanes> normals,
-                                 const Accept& accept) const
-{
-    // On a smooth surface, most nodes have no such triangle.
-    const auto hasAny = [&](std::size_t node)
-    {
-        const Lanes least = Minimum(normalBoxes_[node].low * direction, normalBoxes_[node].high * direction);
-        return least[0] + least[1] + least[2] < limit;
-    };
-    Search(nearest, point, triangles, positions, hasAny,
-           [&](int triangle) { return Dot(normals[triangle], direction) < limit && accept(triangle); });
-}
-
-template <typename Enter, typename Accept>
-void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                          std::span<const Lanes> positions, const Enter& enter, const Accept& accept) const
-{
-    const std::size_t leavesNum = boxes_.size() / 2;
-    const auto measure = [&](std::size_t node)
-    {
-        const Lanes outside = Maximum(Maximum(boxes_[node].low - point, point - boxes_[node].high), Lanes{});
-        return Dot(outside, outside);
-    };
-
-    struct Entry
-    {
-        std::size_t node;
-        float squaredDistance;
-    };
-
-    Entry stack[64];
-    int size = 0;
-    stack[size++] = {1, measure(1)};
-    while (size > 0)
-    {
-        const auto [node, squaredDistance] = stack[--size];
-        if (squaredDistance > nearest.squaredDistance * kTie || !enter(node))
-            continue;
-        if (node >= leavesNum)
-        {
-            const std::size_t leaf = node - leavesNum;
-            for (int member = leaves_[leaf]; member < leaves_[leaf + 1]; ++member)
-                if (members_[member] != nearest.triangle && accept(members_[member]))
-                    Try(members_[member], nearest, point, triangles, positions);
-            continue;
-        }
-        Entry near = {2 * node, measure(2 * node)};
-        Entry far = {2 * node + 1, measure(2 * node + 1)};
-        if (far.squaredDistance < near.squaredDistance)
-            std::swap(near, far);
-        stack[size++] = far;
-        stack[size++] = near;
-    }
-}
 
 } // namespace orvan::physics::solver
