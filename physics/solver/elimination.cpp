@@ -1,5 +1,7 @@
 #include "physics/solver/elimination.hpp"
 
+#include <tbb/enumerable_thread_specific.h>
+
 namespace orvan::physics::solver
 {
 
@@ -36,7 +38,6 @@ Elimination::Elimination(const Lists& neighbours)
         std::ranges::sort(dependents, {}, [&](int vertex) { return order[vertex]; });
         AddNode(joints[number], dependents, placeAt);
     }
-    Divide(joints, neighbours.size());
 }
 
 void Elimination::AddNode(const Joint& joint, std::span<const int> dependents, std::vector<int>& placeAt)
@@ -52,10 +53,12 @@ void Elimination::AddNode(const Joint& joint, std::span<const int> dependents, s
 
     for (int index = 0; index < node.allNum; ++index)
         placeAt[vertices_[node.firstVertex + index]] = node.GetPlace(index);
+    node.branchSize = node.ownNum;
     for (const int child : joint.children)
     {
         if (child < 0)
             continue;
+        node.branchSize += nodes_[child].branchSize;
         nodes_[child].firstTarget = static_cast<int>(targets_.size());
         for (const int vertex : GetDependents(nodes_[child]))
             targets_.push_back(placeAt[vertex]);
@@ -70,34 +73,6 @@ void Elimination::AddNode(const Joint& joint, std::span<const int> dependents, s
         factorsNum += node.GetPlacesNum() - column;
     factors_.resize(factors_.size() + factorsNum);
     nodes_.push_back(node);
-}
-
-/// Whole branches first, and then what holds them together.
-void Elimination::Divide(std::span<const Joint> joints, std::size_t verticesNum)
-{
-    // Waking more threads takes longer than what they would do.
-    constexpr std::size_t kLeastTask = 300;
-    std::vector<int> depths;
-    for (const int depth : {4, 2, 0})
-        if (depth == 0 || verticesNum >> depth > kLeastTask)
-            depths.push_back(depth);
-    const auto getPhase = [&](int number)
-    {
-        return std::ranges::find_if(depths, [&](int depth) { return joints[number].depth >= depth; }) -
-               depths.begin();
-    };
-
-    phases_.resize(joints.empty() ? 0 : depths.size());
-    for (int number = 0; number < static_cast<int>(joints.size()); ++number)
-    {
-        const auto phase = getPhase(number);
-        if (joints[number].depth != depths[phase])
-            continue;
-        std::vector<int>& task = phases_[phase].emplace_back();
-        for (int below = joints[number].first; below <= number; ++below)
-            if (getPhase(below) == phase)
-                task.push_back(below);
-    }
 }
 
 std::vector<int> Elimination::GetOrder() const
@@ -161,28 +136,23 @@ void Elimination::Factor(const Lists& neighbours, std::span<const float> inverse
             equations.nodeOf[vertex] = number;
 
     std::vector<Front> fronts(nodes_.size());
-    for (const auto& tasks : phases_)
-        ForBlocks(static_cast<int>(tasks.size()), 1,
-                  [&](int begin, int end)
-                  {
-                      std::vector<int> placeAt(neighbours.size(), -1);
-                      for (int task = begin; task < end; ++task)
-                          for (const int number : tasks[task])
-                          {
-                              const Node& node = nodes_[number];
-                              fronts[number] = Enter(number, equations, placeAt);
-                              for (const int child : node.children)
-                                  if (child >= 0)
-                                      TakeOver(nodes_[child], std::exchange(fronts[child], {}),
-                                               fronts[number]);
-                              Eliminate(node, fronts[number]);
-                          }
-                  });
+    tbb::enumerable_thread_specific<std::vector<int>> placeAt(neighbours.size(), -1);
+    if (!nodes_.empty())
+        Climb(static_cast<int>(nodes_.size()) - 1,
+              [&](const Node& node)
+              {
+                  const auto number = &node - nodes_.data();
+                  fronts[number] = Enter(node, equations, placeAt.local());
+                  for (const int child : node.children)
+                      if (child >= 0)
+                          TakeOver(nodes_[child], std::exchange(fronts[child], {}), fronts[number]);
+                  Eliminate(node, fronts[number]);
+              });
 }
 
-Elimination::Front Elimination::Enter(int number, const Equations& equations, std::vector<int>& placeAt)
+Elimination::Front Elimination::Enter(const Node& node, const Equations& equations, std::vector<int>& placeAt)
 {
-    const Node& node = nodes_[number];
+    const auto number = &node - nodes_.data();
     Front front;
     front.width = (node.GetPlacesNum() + 3) / 4;
     front.rows.resize(static_cast<std::size_t>(front.width) * node.GetPlacesNum());

@@ -3,6 +3,8 @@
 #include "physics/solver/dissection.hpp"
 #include "physics/solver/lanes.hpp"
 
+#include <tbb/parallel_invoke.h>
+
 namespace orvan::physics::solver
 {
 
@@ -29,38 +31,28 @@ public:
     void Factor(const Lists& neighbours, std::span<const float> inverseMasses, std::span<const float> anchors,
                 std::span<const float> stiffness);
 
-    /// Tasks of one phase can be worked on at once, in phases from the first to the last.
-    int GetPhasesNum() const { return static_cast<int>(phases_.size()); }
-
-    int GetTasksNum(int phase) const { return static_cast<int>(phases_[phase].size()); }
-
-    /// Takes in what get(vertex) returns, a mass times a way, phases from the first to the last.
-    template <typename Get>
-    void Reduce(int phase, int task, const Get& get)
+    /// Turns what get(vertex) returns, masses times ways, into ways, and calls put(vertex, way) on all
+    /// threads.
+    template <typename Get, typename Put>
+    void Solve(const Get& get, const Put& put)
     {
-        for (const int number : phases_[phase][task])
-        {
-            const Node& node = nodes_[number];
-            Lanes* const places = places_.data() + node.firstPlace;
-            for (int place = 0; place < node.ownNum; ++place)
-                places[place] = get(vertices_[node.firstVertex + place]);
-            ReduceNode(node);
-        }
-    }
-
-    /// Calls put(vertex, way), phases from the last to the first.
-    template <typename Put>
-    void Expand(int phase, int task, const Put& put)
-    {
-        const std::vector<int>& numbers = phases_[phase][task];
-        for (auto number = numbers.rbegin(); number != numbers.rend(); ++number)
-        {
-            const Node& node = nodes_[*number];
-            ExpandNode(node);
-            const Lanes* const places = places_.data() + node.firstPlace;
-            for (int place = 0; place < node.ownNum; ++place)
-                put(vertices_[node.firstVertex + place], places[place]);
-        }
+        const int last = static_cast<int>(nodes_.size()) - 1;
+        if (last < 0)
+            return;
+        Climb(last,
+              [&](const Node& node)
+              {
+                  for (int place = 0; place < node.ownNum; ++place)
+                      places_[node.firstPlace + place] = get(vertices_[node.firstVertex + place]);
+                  ReduceNode(node);
+              });
+        Descend(last,
+                [&](const Node& node)
+                {
+                    ExpandNode(node);
+                    for (int place = 0; place < node.ownNum; ++place)
+                        put(vertices_[node.firstVertex + place], places_[node.firstPlace + place]);
+                });
     }
 
 private:
@@ -69,6 +61,8 @@ private:
     {
         /// The first one below it. All from there to it are its branch.
         int first = 0;
+        /// How many vertices that has.
+        int branchSize = 0;
         /// Its vertices, with the later ones that they depend on behind them.
         int firstVertex = 0;
         int ownNum = 0;
@@ -90,12 +84,45 @@ private:
     struct Equations;
     struct Front;
 
+    /// A branch with fewer vertices isn't worth waking another thread for.
+    static constexpr int kLeastShared = 600;
+
+    /// Calls work(node) for a node's branch, for children before their parents.
+    template <typename Work>
+    void Climb(int number, const Work& work) const
+    {
+        const Node& node = nodes_[number];
+        if (node.branchSize < kLeastShared)
+        {
+            for (int next = node.first; next <= number; ++next)
+                work(nodes_[next]);
+            return;
+        }
+        tbb::parallel_invoke([&] { Climb(node.children[0], work); }, [&] { Climb(node.children[1], work); });
+        work(node);
+    }
+
+    /// The same for parents before their children.
+    template <typename Work>
+    void Descend(int number, const Work& work) const
+    {
+        const Node& node = nodes_[number];
+        if (node.branchSize < kLeastShared)
+        {
+            for (int next = number; next >= node.first; --next)
+                work(nodes_[next]);
+            return;
+        }
+        work(node);
+        tbb::parallel_invoke([&] { Descend(node.children[0], work); },
+                             [&] { Descend(node.children[1], work); });
+    }
+
     std::span<const int> GetOwn(const Node& node) const;
     std::span<const int> GetDependents(const Node& node) const;
     void AddNode(const Joint& joint, std::span<const int> dependents, std::vector<int>& placeAt);
-    void Divide(std::span<const Joint> joints, std::size_t verticesNum);
 
-    Front Enter(int number, const Equations& equations, std::vector<int>& placeAt);
+    Front Enter(const Node& node, const Equations& equations, std::vector<int>& placeAt);
     void TakeOver(const Node& child, Front from, Front& front) const;
     void Eliminate(const Node& node, Front& front);
     void ReduceNode(const Node& node);
@@ -104,8 +131,6 @@ private:
     std::vector<Node> nodes_;
     std::vector<int> vertices_;
     std::vector<int> targets_;
-    /// The nodes of each task of each phase.
-    std::vector<std::vector<std::vector<int>>> phases_;
     std::vector<Lanes> factors_;
     /// The inverse of the diagonal, for each place.
     std::vector<float> inverses_;

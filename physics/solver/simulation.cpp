@@ -4,6 +4,8 @@
 #include "physics/solver/tuning.hpp"
 #include "physics/solver/wearing.hpp"
 
+#include <tbb/parallel_for_each.h>
+
 #include <atomic>
 
 namespace orvan::physics::solver
@@ -288,18 +290,8 @@ void Simulation::PrepareFabric(bool withSnaps)
         }
     }
 
-    phases_.clear();
     for (std::size_t number = 0; number < cloths_.size(); ++number)
-    {
-        ClothState& cloth = *cloths_[number];
-        cloth.SetAnchors(std::move(anchors[number]));
-        const Elimination& elimination = cloth.elimination;
-        const int phasesNum = elimination.GetPhasesNum();
-        phases_.resize(std::max<std::size_t>(phases_.size(), phasesNum));
-        for (int phase = 0; phase < phasesNum; ++phase)
-            for (int task = 0; task < elimination.GetTasksNum(phase); ++task)
-                phases_[phase].push_back({&cloth, task});
-    }
+        cloths_[number]->SetAnchors(std::move(anchors[number]));
 }
 
 void Simulation::Predict(const Substep& substep, const ClothState& cloth, int vertex)
@@ -378,57 +370,25 @@ void Simulation::Pull(const Substep& substep, const ClothState& cloth)
 
 void Simulation::SolveFabric(const Substep& substep)
 {
-    const auto reduce = [&](ClothState& cloth, int phase, int task)
-    {
-        const Lanes* const vertices = positions.data() + cloth.first;
-        const Lanes* const previous = previous_.data() + cloth.first;
-        const Lanes* const pulls = pulls_.data() + cloth.first;
-        cloth.elimination.Reduce(phase, task,
-                                 [=, &fabric = cloth.GetFabric(), share = substep.squaredTime](int vertex)
-                                 {
-                                     if (vertices[vertex][3] == 0)
-                                         return (previous[vertex] - vertices[vertex]) * kPinnedMass;
-                                     return fabric.ComputeImpulse(vertex, vertices) * share + pulls[vertex];
-                                 });
-    };
-    const auto expand = [&](ClothState& cloth, int phase, int task)
+    const auto solve = [&](ClothState& cloth)
     {
         Lanes* const vertices = positions.data() + cloth.first;
         const Lanes* const previous = previous_.data() + cloth.first;
-        cloth.elimination.Expand(phase, task,
-                                 [=](int vertex, Lanes way)
-                                 {
-                                     Lanes& position = vertices[vertex];
-                                     position = position[3] == 0 ? previous[vertex] : position + way;
-                                 });
+        const Lanes* const pulls = pulls_.data() + cloth.first;
+        cloth.elimination.Solve(
+            [=, &fabric = cloth.GetFabric(), share = substep.squaredTime](int vertex)
+            {
+                if (vertices[vertex][3] == 0)
+                    return (previous[vertex] - vertices[vertex]) * kPinnedMass;
+                return fabric.ComputeImpulse(vertex, vertices) * share + pulls[vertex];
+            },
+            [=](int vertex, Lanes way)
+            {
+                Lanes& position = vertices[vertex];
+                position = position[3] == 0 ? previous[vertex] : position + way;
+            });
     };
-    const auto isLast = [](const ClothState& cloth, int phase)
-    { return phase + 1 == cloth.elimination.GetPhasesNum(); };
-    const auto forTasks = [&](int phase, const auto& work)
-    {
-        ForBlocks(static_cast<int>(phases_[phase].size()), 1,
-                  [&](int first, int last)
-                  {
-                      for (int index = first; index < last; ++index)
-                          work(*phases_[phase][index].cloth, phases_[phase][index].task);
-                  });
-    };
-    const int phasesNum = static_cast<int>(phases_.size());
-    for (int phase = 0; phase < phasesNum; ++phase)
-        forTasks(phase,
-                 [&](ClothState& cloth, int task)
-                 {
-                     reduce(cloth, phase, task);
-                     if (isLast(cloth, phase))
-                         expand(cloth, phase, task);
-                 });
-    for (int phase = phasesNum - 2; phase >= 0; --phase)
-        forTasks(phase,
-                 [&](ClothState& cloth, int task)
-                 {
-                     if (!isLast(cloth, phase))
-                         expand(cloth, phase, task);
-                 });
+    tbb::parallel_for_each(cloths_, [&](ClothState* cloth) { solve(*cloth); });
 }
 
 void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int vertex)

@@ -66,13 +66,6 @@ private:
         int last;
     };
 
-    /// A part of a cloth's elimination.
-    struct FabricTask
-    {
-        ClothState* cloth;
-        int task;
-    };
-
     struct Substep;
 
     void Arrange();
@@ -91,8 +84,6 @@ private:
 
     std::vector<ClothState*> cloths_;
     std::vector<Block> blocks_;
-    /// To be worked on one after the other.
-    std::vector<std::vector<FabricTask>> phases_;
 
     std::vector<Lanes> previous_;
     std::vector<Lanes> normals_;

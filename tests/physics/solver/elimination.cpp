@@ -49,22 +49,8 @@ System MakeSystem(int count, const std::vector<numeric::Edge>& edges)
 std::vector<Lanes> Solve(Elimination& elimination, const System& system)
 {
     std::vector<Lanes> ways(system.impulses.size());
-    const int phasesNum = elimination.GetPhasesNum();
-    const auto forTasks = [&](int phase, const auto& work)
-    {
-        ForBlocks(elimination.GetTasksNum(phase), 1,
-                  [&](int first, int last)
-                  {
-                      for (int task = first; task < last; ++task)
-                          work(phase, task);
-                  });
-    };
-    for (int phase = 0; phase < phasesNum; ++phase)
-        forTasks(phase, [&](int, int task)
-                 { elimination.Reduce(phase, task, [&](int vertex) { return system.impulses[vertex]; }); });
-    for (int phase = phasesNum - 1; phase >= 0; --phase)
-        forTasks(phase, [&](int, int task)
-                 { elimination.Expand(phase, task, [&](int vertex, Lanes way) { ways[vertex] = way; }); });
+    elimination.Solve([&](int vertex) { return system.impulses[vertex]; },
+                      [&](int vertex, Lanes way) { ways[vertex] = way; });
     return ways;
 }
 
