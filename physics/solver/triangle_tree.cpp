@@ -15,6 +15,12 @@ float MeasureHeight(Lanes point, const numeric::Triangle& triangle, std::span<co
     return std::abs(Dot(point - positions[triangle.x], Normalized(ComputeNormal(triangle, positions))));
 }
 
+std::array<Lanes, 4> Transpose(Lanes first, Lanes second, Lanes third, Lanes fourth)
+{
+    _MM_TRANSPOSE4_PS(first, second, third, fourth);
+    return {first, second, third, fourth};
+}
+
 } // namespace
 
 Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c)
@@ -108,9 +114,9 @@ TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Tr
                           high = _mm_max_ps(high, middleOf(member));
                       });
         const Lanes extent = high - low;
-        const int axis = extent[0] >= extent[1] && extent[0] >= extent[2] ? 0
-                         : extent[1] >= extent[2]                         ? 1
-                                                                          : 2;
+        int axis = extent[1] > extent[0];
+        if (extent[2] > extent[axis])
+            axis = 2;
         const int nodesNum = (last - first + nodeSize - 1) / nodeSize;
         const int middle = first + (nodesNum + 1) / 2 * nodeSize;
         std::nth_element(
@@ -124,62 +130,65 @@ TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Tr
     Refit(triangles, positions);
 }
 
-template <typename Get>
-void TriangleTree::FitBoxes(std::vector<Boxes>& boxes, int cornersNum, const Get& get)
+TriangleTree::Box TriangleTree::Enclose(const Boxes& boxes)
 {
-    constexpr float kFar = 1e30f; // what is there is nowhere near
-    const int nodesNum = static_cast<int>(boxes_.size());
-    const int firstOverLeaves = firstLeaf_ / 4;
-    boxes.resize(nodesNum);
-    const auto put = [&](int node, int child, Lanes low, Lanes high)
+    const auto& [low, high] = boxes;
+    const auto lows = Transpose(low[0], low[1], low[2], low[2]);
+    const auto highs = Transpose(high[0], high[1], high[2], high[2]);
+    return {_mm_min_ps(_mm_min_ps(lows[0], lows[1]), _mm_min_ps(lows[2], lows[3])),
+            _mm_max_ps(_mm_max_ps(highs[0], highs[1]), _mm_max_ps(highs[2], highs[3]))};
+}
+
+template <typename GetBox>
+void TriangleTree::FitBoxes(std::vector<Boxes>& boxes, const GetBox& getBox)
+{
+    boxes.resize(boxes_.size());
+    int firstChild = firstLeaf_;
+    int childrenNum = static_cast<int>(members_.size());
+    while (firstChild > 0)
     {
-        for (int axis = 0; axis < 3; ++axis)
+        const auto getChild = [&](int place)
         {
-            boxes[node].low[axis][child] = low[axis];
-            boxes[node].high[axis][child] = high[axis];
-        }
-    };
-    ForBlocks(nodesNum - firstOverLeaves, 256,
-              [&](int first, int last)
-              {
-                  for (int place = 4 * first; place < 4 * last; ++place)
+            if (place >= childrenNum)
+                return kNowhere;
+            return firstChild == firstLeaf_ ? getBox(members_[place]) : Enclose(boxes[firstChild + place]);
+        };
+        const int firstNode = firstChild / 4;
+        const int nodesNum = (childrenNum + 3) / 4;
+        ForBlocks(nodesNum, 512,
+                  [&](int first, int last)
                   {
-                      Lanes low = Lanes{} + kFar;
-                      Lanes high = Lanes{} - kFar;
-                      if (place < static_cast<int>(members_.size()))
-                          for (int corner = 0; corner < cornersNum; ++corner)
-                          {
-                              low = _mm_min_ps(low, get(members_[place], corner));
-                              high = _mm_max_ps(high, get(members_[place], corner));
-                          }
-                      put(firstOverLeaves + place / 4, place % 4, low, high);
-                  }
-              });
-    for (int node = firstOverLeaves - 1; node >= 0; --node)
-        for (int child = 0; child < 4; ++child)
-        {
-            Lanes low = Lanes{} + kFar;
-            Lanes high = Lanes{} - kFar;
-            if (const int number = 4 * node + 1 + child; number < nodesNum)
-                for (int axis = 0; axis < 3; ++axis)
-                    for (int lane = 0; lane < 4; ++lane)
-                    {
-                        low[axis] = std::min(low[axis], boxes[number].low[axis][lane]);
-                        high[axis] = std::max(high[axis], boxes[number].high[axis][lane]);
-                    }
-            put(node, child, low, high);
-        }
+                      for (int node = first; node < last; ++node)
+                      {
+                          const Box a = getChild(4 * node);
+                          const Box b = getChild(4 * node + 1);
+                          const Box c = getChild(4 * node + 2);
+                          const Box d = getChild(4 * node + 3);
+                          boxes[firstNode + node] = {Transpose(a.low, b.low, c.low, d.low),
+                                                     Transpose(a.high, b.high, c.high, d.high)};
+                      }
+                  });
+        firstChild = firstNode;
+        childrenNum = nodesNum;
+    }
 }
 
 void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions)
 {
-    FitBoxes(boxes_, 3,
-             [&](int triangle, int corner) { return positions[(&triangles[triangle].x)[corner]]; });
+    FitBoxes(boxes_,
+             [&](int triangle)
+             {
+                 const auto& [x, y, z] = triangles[triangle];
+                 const Lanes a = positions[x];
+                 const Lanes b = positions[y];
+                 const Lanes c = positions[z];
+                 return Box{_mm_min_ps(a, _mm_min_ps(b, c)), _mm_max_ps(a, _mm_max_ps(b, c))};
+             });
 }
 
 void TriangleTree::RefitNormals(std::span<const Lanes> normals)
 {
-    FitBoxes(normalBoxes_, 1, [&](int triangle, int) { return normals[triangle]; });
+    FitBoxes(normalBoxes_, [&](int triangle) { return Box{normals[triangle], normals[triangle]}; });
 }
 
 template <typename Select, typename Accept>
@@ -192,22 +201,27 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric
         float squaredDistance;
     };
 
+    Entry later[64];
+    int laterNum = 0;
+    const auto takeNext = [&]
+    {
+        while (laterNum > 0)
+            if (const Entry& entry = later[--laterNum];
+                entry.squaredDistance <= nearest.squaredDistance * kTie)
+                return entry.node;
+        return -1;
+    };
     const Lanes x = Lanes{} + point[0];
     const Lanes y = Lanes{} + point[1];
     const Lanes z = Lanes{} + point[2];
-    Entry stack[64];
-    int size = 0;
-    stack[size++] = {0, 0};
-    while (size > 0)
+    for (int node = 0; node >= 0;)
     {
-        const auto [node, squaredDistance] = stack[--size];
-        if (squaredDistance > nearest.squaredDistance * kTie)
-            continue;
         if (node >= firstLeaf_)
         {
             const int triangle = members_[node - firstLeaf_];
             if (triangle != nearest.triangle && accept(triangle))
                 Try(triangle, nearest, point, triangles, positions);
+            node = takeNext();
             continue;
         }
         const auto& [low, high] = boxes_[node];
@@ -218,17 +232,22 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric
         };
         const Lanes squares = measure(0, x) + measure(1, y) + measure(2, z);
         const Lanes limit = Lanes{} + nearest.squaredDistance * kTie;
-        const int first = size;
-        for (unsigned near = select(node) & _mm_movemask_ps(_mm_cmplt_ps(squares, limit)); near != 0;
-             near &= near - 1)
+        unsigned near = select(node) & _mm_movemask_ps(_mm_cmplt_ps(squares, limit));
+        if (near == 0)
         {
-            // The nearest one is the next.
-            const int child = std::countr_zero(near);
-            int place = size++;
-            for (; place > first && stack[place - 1].squaredDistance < squares[child]; --place)
-                stack[place] = stack[place - 1];
-            stack[place] = {4 * node + 1 + child, squares[child]};
+            node = takeNext();
+            continue;
         }
+        // Mostly there is only one. Otherwise the nearest comes first.
+        int next = std::countr_zero(near);
+        while ((near &= near - 1) != 0)
+        {
+            int other = std::countr_zero(near);
+            if (squares[other] < squares[next])
+                std::swap(next, other);
+            later[laterNum++] = {4 * node + 1 + other, squares[other]};
+        }
+        node = 4 * node + 1 + next;
     }
 }
 

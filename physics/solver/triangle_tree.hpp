@@ -60,16 +60,26 @@ public:
                        std::span<const Lanes> normals) const;
 
 private:
-    /// Four of them, each in a lane, so that one look tells where to go on.
-    struct Boxes
+    struct Box
     {
-        std::array<Lanes, 3> low;
-        std::array<Lanes, 3> high;
+        Lanes low;
+        Lanes high;
     };
 
-    /// Puts a box around what get(member, corner) returns for the corners of each member, and around nodes.
-    template <typename Get>
-    void FitBoxes(std::vector<Boxes>& boxes, int cornersNum, const Get& get);
+    /// Four of them, each in a lane, so that one look tells where to go on. The first three are x, y and z.
+    struct Boxes
+    {
+        std::array<Lanes, 4> low;
+        std::array<Lanes, 4> high;
+    };
+
+    static constexpr Box kNowhere = {{1e30f, 1e30f, 1e30f, 0}, {-1e30f, -1e30f, -1e30f, 0}};
+
+    static Box Enclose(const Boxes& boxes);
+
+    /// Puts boxes around the nodes, from those that getBox(member) returns.
+    template <typename GetBox>
+    void FitBoxes(std::vector<Boxes>& boxes, const GetBox& getBox);
 
     /// Tries the triangles that accept(triangle) doesn't leave out, in those children of each node whose bits
     /// are set in select(node).

@@ -244,7 +244,7 @@ TEST_F(CommandTest, HoldsClothAndMaterialsAsDocumentsSay)
     TagTree& garment = AddShape(shapes, "Sheet", "Cloth", MakeSheet(8, 16, 5));
     Mesh box = MakeBox({1, 5, 1});
     for (Vector3& position : box.positions)
-        position.x -= 9; // beside the sheet
+        position.x -= 12; // so far beside the sheet that it falls past
     AddShape(shapes, "Wearer", "Guided", box);
     std::vector<int> triangles(81, -1);
     triangles[0] = 0;
