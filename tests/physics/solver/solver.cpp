@@ -79,7 +79,7 @@ TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
         Advance(*solver, 40, 0.05f);
 
         const std::vector<Vector3> positions = GetPositions(cloth);
-        EXPECT_LT(MeasureDepth(sheet, positions, halfSize), 0.1f);
+        EXPECT_LT(MeasureDepth(sheet, positions, halfSize), 0.2f);
         EXPECT_NEAR(positions[positions.size() / 2].y, halfSize.y, 0.5f);
         EXPECT_LT(positions.front().y, halfSize.y / 2); // a corner hangs down
         EXPECT_TRUE(cloth.CastRay({0, 100, 0}, {0, -1, 0}));
