@@ -1,5 +1,6 @@
 #include "runtime/system/framework.hpp"
 
+#include "runtime/bits/os/scoped_change.hpp"
 #include "runtime/bits/os/sleep.hpp"
 #include "runtime/bits/storage/filesystem/error.hpp"
 #include "runtime/bits/storage/filesystem/file_stream.hpp"
@@ -11,6 +12,7 @@
 #include <iostream>
 #include <random>
 #include <ranges>
+#include <utility>
 #include <vector>
 
 namespace orvan::rt
@@ -68,6 +70,7 @@ public:
 
     ~FrameworkImpl() override
     {
+        isDeconstructing_ = true;
         while (!peers_.empty())
             peers_.pop_back();
         log::Write(logger_, log::Severity::Info, "Shutdown.");
@@ -91,6 +94,9 @@ public:
 
     void DeconstructPeers() override
     {
+        if (std::exchange(isDeconstructing_, true))
+            return;
+        const bits::os::ScopedChange deconstructing([this] { isDeconstructing_ = false; });
         LogFailure(
             [&]
             {
@@ -198,7 +204,7 @@ private:
             if (status == PollStatus::MoreWork)
                 combined = status;
         }
-        return combined;
+        return peers_.empty() ? PollStatus::Stopped : combined;
     }
 
     // What the peers use goes after them.
@@ -208,6 +214,7 @@ private:
     ObjectTree objects_;
     std::unique_ptr<log::Logger> logger_;
     std::vector<RegisteredPeer> peers_;
+    bool isDeconstructing_ = false;
 };
 
 } // namespace

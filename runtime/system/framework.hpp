@@ -40,12 +40,13 @@ public:
     /// Makes a peer, which finds in the registry what the framework and earlier peers have put there.
     virtual void RegisterPeer(const PeerFactory& createPeer) = 0;
 
-    /// Takes all peers down, the last one first, and destroys them.
+    /// Takes all peers down, the last one first, and destroys them. Who hears of that may call it again,
+    /// which does nothing.
     virtual void DeconstructPeers() = 0;
 
-    /// Polls the peers in turn until one has stopped, and takes them all down. When a pass has left nothing
-    /// to do, the next one starts no earlier than "Runtime.System.PollingPeriod" after the last idle one,
-    /// unless os::WakeAll is called; without that setting it starts at once.
+    /// Polls the peers in turn until one has stopped or none is left, and takes them all down. When a pass
+    /// has left nothing to do, the next one starts no earlier than "Runtime.System.PollingPeriod" after the
+    /// last idle one, unless os::WakeAll is called; without that setting it starts at once.
     virtual void Run() = 0;
 };
 

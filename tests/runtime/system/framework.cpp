@@ -176,6 +176,31 @@ TEST_F(FrameworkTest, PollsItsPeersUntilOneHasStopped)
     EXPECT_EQ(events_.size(), 11u);
 }
 
+TEST_F(FrameworkTest, MayBeAskedToTakeItsPeersDownByOneOfThem)
+{
+    /// Wants everything to end, as who loses a connection may, also when it ends already.
+    struct Ender : Peer
+    {
+        explicit Ender(Framework& owner) : framework(owner) {}
+
+        void Deconstruct() override { framework.DeconstructPeers(); }
+
+        PollStatus Poll() override
+        {
+            framework.DeconstructPeers();
+            return PollStatus::Idle;
+        }
+
+        Framework& framework;
+    };
+
+    const std::unique_ptr<Framework> framework = BootWith("{}");
+    Add(*framework, "a", {PollStatus::Idle});
+    framework->RegisterPeer([&](ObjectTree&) { return std::make_unique<Ender>(*framework); });
+    framework->Run();
+    EXPECT_THAT(events_, ElementsAre("a", "-a", "~a"));
+}
+
 TEST_F(FrameworkTest, SleepsOnlyWhenThereIsNothingToDo)
 {
     const auto run = [&](std::vector<PollStatus> script)
