@@ -124,38 +124,41 @@ public:
         if (!drapedSets || !sets)
             return;
         std::int64_t ordinal = 0;
-        for (auto& [_, set] : *sets)
+        const auto fold = [&](auto& set)
         {
             auto* const drapedSet = drapedSets->FindNth(ordinal++);
             const auto* const folded = drapedSet ? TryFetch(drapedSet->tree, kPleatsAngles) : nullptr;
-            if (!IsInEffect(set) || !folded)
-                continue;
-            auto& angles = Fetch(set, kPleatsAngles);
+            if (!IsInEffect(set.tree) || !folded)
+                return;
+            auto& angles = Fetch(set.tree, kPleatsAngles);
             std::copy_n(folded->begin(), std::min(folded->size(), angles.size()), angles.begin());
             Erase(drapedSet->tree, kPleatsAngles);
-        }
+        };
+        ForEachPart(*sets, kPleatSets, fold);
     }
 
     void Fasten() const
     {
         std::size_t ordinal = 0;
-        for (const auto& [_, button] : FindOr(garment_, kButtons))
+        const auto fasten = [&](const auto& button)
         {
             auto& states = Fetch<Array<unsigned char>>(garment_, kButtonSets / kFastenersStates);
-            const bool isFastened = IsInEffect(button) && Fetch<bool>(button, "Fastened");
+            const bool isFastened = IsInEffect(button.tree) && Fetch<bool>(button.tree, "Fastened");
             rt::bits::CheckIndex(ordinal, states.size());
             states[ordinal++] = isFastened;
-        }
+        };
+        ForEachPart(FindOr(garment_, kButtons), kButtons, fasten);
 
         ordinal = 0;
-        for (const auto& [_, zipper] : FindOr(garment_, kZippers))
+        const auto zip = [&](const auto& zipper)
         {
             const auto set = kZipperSets / Nth(static_cast<std::int64_t>(ordinal++));
-            if (!IsInEffect(zipper))
-                continue;
+            if (!IsInEffect(zipper.tree))
+                return;
             auto& states = Fetch<Array<unsigned char>>(garment_, set / kFastenersStates);
-            std::fill_n(states.begin(), CountFastened(zipper, states.size()), 1);
-        }
+            std::fill_n(states.begin(), CountFastened(zipper.tree, states.size()), 1);
+        };
+        ForEachPart(FindOr(garment_, kZippers), kZippers, zip);
     }
 
 private:

@@ -1,6 +1,7 @@
 #include "physics/tailor/edges_lengths.hpp"
 
 #include "physics/tailor/common.hpp"
+#include "runtime/bits/container/ttree/error.hpp"
 
 #include <cmath>
 
@@ -9,6 +10,14 @@ namespace orvan::physics
 
 namespace
 {
+
+/// A single length that isn't one would spread over the whole cloth once it moves.
+void CheckNumber(bool isRight, const rt::bits::ttree::Path& path)
+{
+    if (!isRight)
+        ORVAN_RAISE(rt::diag::ValueError, "number is out of range",
+                    rt::bits::ttree::QueryInfo(path.ToText()));
+}
 
 /// The pattern that each elastic is on.
 std::vector<int> FetchElasticsPatterns(const TagTree& garment)
@@ -32,6 +41,7 @@ std::vector<float> CollectRatios(const TagTree& garment, std::span<const int> el
         if (elasticsPatterns[ordinal++] != pattern)
             return;
         const auto ratio = Fetch<float>(elastic.tree, "Ratio");
+        CheckNumber(ratio >= 0 && std::isfinite(ratio), "Ratio");
         const auto& line = Fetch<Indices>(elastic.tree, kLine);
         CheckIndices(line, verticesNum, kLine);
         for (const int vertex : line)
@@ -59,8 +69,9 @@ public:
             const int face = mapping[corner / 3];
             const int start = corners[corner];
             const int end = corners[NextCorner(corner)];
-            sums_[3 * face + corner % 3] +=
-                (ratios[start] + ratios[end]) * Length(points[end] - points[start]) * 0.5f;
+            const float length = Length(points[end] - points[start]);
+            CheckNumber(std::isfinite(length), kPlanarPositions);
+            sums_[3 * face + corner % 3] += (ratios[start] + ratios[end]) * length * 0.5f;
             ++counts_[3 * face + corner % 3];
         }
     }

@@ -78,6 +78,22 @@ TEST(EdgesLengths, AreShortenedUntilTheyMakeATriangle)
     EXPECT_THAT(Fetch(garment, kEdgesLengths), ElementsAre(2, 2, shortened, shortened, 2, 2));
 }
 
+TEST(EdgesLengths, CannotComeFromWrongNumbers)
+{
+    const auto failure = [](const char* ratio, float place)
+    {
+        TagTree garment;
+        AddComponent(garment, MakePattern(1, 1));
+        Fetch(Resolve(garment, kComponents / Nth(0)), kPlanarPositions)[3].x = place;
+        Merge(garment, kElastics).Append("", MakeElastic(0, ratio, {0}));
+        return FailureOf<rt::diag::ValueError>([&] { MakeEdgesLengths(garment); });
+    };
+    EXPECT_EQ(failure("0", 1), "");
+    EXPECT_EQ(failure("nan", 1), "number is out of range: Details.Elastics.*[0]: Ratio");
+    EXPECT_EQ(failure("-1", 1), "number is out of range: Details.Elastics.*[0]: Ratio");
+    EXPECT_EQ(failure("1", NAN), "number is out of range: Components.*[0]: Streams.Vertices.PlanarPositions");
+}
+
 } // namespace
 
 } // namespace orvan::physics
