@@ -79,12 +79,17 @@ void FastenAsStored(TagTree& garment)
         physics::UpdateFastenersStates(garment);
 }
 
-/// Blends two arrays into a third one of the same length.
-template <typename Elements>
-void Blend(Elements& target, const Elements& first, const Elements& second, float weight)
+/// Blends an array of two grades into the garment's, which must have the same length.
+template <typename ArrayPath>
+void Blend(TagTree& garment, const TagTree& firstGrade, const TagTree& secondGrade, const ArrayPath& path,
+           float weight)
 {
+    auto& target = Fetch(garment, path);
+    const auto& first = Fetch(firstGrade, path);
+    const auto& second = Fetch(secondGrade, path);
     if (first.size() != target.size() || second.size() != target.size())
-        ORVAN_RAISE(orvan::rt::bits::ttree::PayloadError, "array size is incompatible");
+        ORVAN_RAISE(orvan::rt::bits::ttree::PayloadError, "array size is incompatible",
+                    orvan::rt::bits::ttree::QueryInfo(orvan::rt::bits::ttree::Path(path).ToText()));
     std::ranges::transform(first, second, target.begin(),
                            [weight](const auto& one, const auto& other)
                            { return one * weight + other * (1 - weight); });
@@ -296,8 +301,7 @@ void UKelvorGarmentEntity::Fasten(EKelvorResult& result, const TMap<std::int32_t
             const auto check = [&](const auto& path, const auto& states)
             {
                 for (const auto& [index, state] : states)
-                    orvan::rt::bits::CheckIndex(static_cast<std::size_t>(index),
-                                                FindOr(garment, path).Size());
+                    geo::CheckIndices({&index, 1}, FindOr(garment, path).Size(), path);
             };
             check(geo::kButtons, buttons);
             check(geo::kZippers, zippers);
@@ -330,11 +334,9 @@ void UKelvorGarmentEntity::Grade(EKelvorResult& result, float grade)
             const TagTree& first = grades.at(lower).tree;
             const TagTree& second = grades.at(std::min(lower + 1, count - 1)).tree;
             const float weight = 1 - (grade - static_cast<float>(lower));
-            Blend(Fetch(garment, geo::kEdgesLengths), Fetch(first, geo::kEdgesLengths),
-                  Fetch(second, geo::kEdgesLengths), weight);
+            Blend(garment, first, second, geo::kEdgesLengths, weight);
             if (!hasBeenSimulated_)
-                Blend(Fetch(garment, geo::kPositions), Fetch(first, geo::kPositions),
-                      Fetch(second, geo::kPositions), weight);
+                Blend(garment, first, second, geo::kPositions, weight);
             UpdateBody({geo::kEdgesLengths});
             bodyAnisotropies_.clear(); // the body has forgotten them
         });

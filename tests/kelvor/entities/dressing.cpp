@@ -396,6 +396,8 @@ TEST_F(DressingTest, PutsOnAnotherGarment)
     EXPECT_EQ(result, EKelvorResult::then);
     Run(40);
     EXPECT_GT(measureGap(), closed + 1);
+    CallFunction(garment, "Fasten", result, TMap<std::int32_t, bool>{{1, true}}, TMap<std::int32_t, float>{});
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range: Details.Buttons.|");
 }
 
 TEST_F(DressingTest, IsTheSameWhenItIsStoredAndLoadedAgain)
