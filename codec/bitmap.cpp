@@ -153,8 +153,9 @@ private:
         if (mask == 0)
             return 0;
         const int shift = std::countr_zero(mask);
-        const std::uint64_t greatest = mask >> shift;
-        return static_cast<std::uint8_t>(((value & mask) >> shift) * std::uint64_t{255} / greatest);
+        const std::uint64_t greatest = mask >> shift, channel = (value & mask) >> shift;
+        // A division would take most of the time for whole bytes, which most files have.
+        return static_cast<std::uint8_t>(greatest == 255 ? channel : channel * 255 / greatest);
     }
 
     bool HasVisiblePixel(std::uint64_t rowSize) const
