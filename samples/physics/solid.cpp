@@ -82,7 +82,7 @@ private:
     {
         body_->Stop();
         if (std::exchange(journey_, std::nullopt))
-            mesh_ = Place(GetPositions(), inverse_);
+            SetMesh(GetPositions());
     }
 
     void Morph(const TagTree& content)
@@ -114,7 +114,7 @@ private:
         body_->Move(positions, 0);
         std::vector<Vector3> target = Place(mesh_, transformation_);
         target[particle] += displacement;
-        mesh_ = Place(target, inverse_);
+        SetMesh(target);
     }
 
     void Transform(const TagTree& content)
@@ -182,14 +182,14 @@ private:
     void Put(std::span<const Vector3> positions)
     {
         Jump(positions);
-        mesh_ = Place(positions, inverse_);
+        SetMesh(positions);
     }
 
     /// Lets the vertices arrive there after some seconds, and not before the end of the next step.
     void Lead(std::span<const Vector3> positions, float seconds)
     {
         Travel(positions, seconds);
-        mesh_ = Place(positions, inverse_);
+        SetMesh(positions);
     }
 
     void Jump(std::span<const Vector3> positions)
@@ -213,6 +213,14 @@ private:
         std::vector<Vector3> positions(body_->GetVerticesNum());
         body_->GetPositions(positions);
         return positions;
+    }
+
+    /// Makes the mesh what the transformation brings to these positions. One that flattens the body brings
+    /// none to any positions: the mesh stays as it was.
+    void SetMesh(std::span<const Vector3> positions)
+    {
+        if (std::isnormal(Determinant(Linear(transformation_))))
+            mesh_ = Place(positions, inverse_);
     }
 
     void SetTransformation(const Matrix34& transformation)

@@ -155,6 +155,12 @@ TEST_F(CommandTest, MovesBodies)
             body.Transform(up, true, true);
             body.Transform(up, false, true);
         },
+        [&](GuidedBody& body)
+        {
+            body.Transform({}, false, true); // flattens it, which can't be undone by an inverse
+            body.MoveParticle(0, {});
+            body.Transform(up, false, true);
+        },
         [&](GuidedBody& body) { body.Morph(raised, 0.1f); },
         [&](GuidedBody& body) { body.Morph(raised, std::nullopt); },
         [&](GuidedBody& body)
