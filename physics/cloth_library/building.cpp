@@ -57,7 +57,8 @@ Status Library::QV_EstimateDumpMemoryI(std::span<const char> chunk, MaterialsInf
     return Try(
         [&]
         {
-            const Counts counts = CountParts(LoadBody(chunk));
+            const SavedBody body = LoadBody(chunk);
+            const Counts counts = CountParts(body, FindConnections(body));
             ++info.materialsNum;
             info.particlesNum += counts.vertices;
             info.facesNum += counts.faces;
@@ -93,23 +94,23 @@ Status Library::QV_RestoreMaterials(std::span<const char> chunk)
         {
             Check(bodies_.size() < capacity_, "there is no room for another material");
             SavedBody body = LoadBody(chunk);
-            auto [connections, sides] = body.IsCloth() ? FindConnections(body) : Connections();
+            Connections connections = FindConnections(body);
+            const Counts counts = CountParts(body, connections);
             const unsigned first = GetVerticesNum();
-            for (Connection& connection : connections)
+            for (Connection& connection : connections.all)
             {
                 connection.vertexA += first;
                 connection.vertexB += first;
             }
-            const Counts counts = CountParts(body);
             bodies_.emplace_back(*solver_, std::move(body));
-            bonds_.push_back({connections, connections, std::move(sides)});
+            bonds_.push_back({connections.all, connections.all, std::move(connections.sides)});
             numbering_.Add(counts);
             layers_.Reset(GetLayersNum());
             blur_.Reset();
         });
 }
 
-Counts Library::CountParts(const SavedBody& body)
+Counts Library::CountParts(const SavedBody& body, const Connections& connections)
 {
     const auto count = [](const auto& parts) { return static_cast<unsigned>(parts.size()); };
     return {.vertices = count(body.positions),
@@ -117,7 +118,7 @@ Counts Library::CountParts(const SavedBody& body)
             .layers = body.IsCloth() ? Layers::kOfCloth : 1,
             .buttons = count(body.fasteners),
             .pleats = count(body.pleats),
-            .connections = body.IsCloth() ? count(FindConnections(body).all) : 0};
+            .connections = count(connections.all)};
 }
 
 Status Library::QV_SetNumBones(unsigned count)

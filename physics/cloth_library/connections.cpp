@@ -43,6 +43,8 @@ solver::Wing GetWing(const SavedBody& body, std::span<const Triangle> triangles,
 
 Connections FindConnections(const SavedBody& body)
 {
+    if (!body.IsCloth())
+        return {};
     const std::size_t verticesNum = body.positions.size();
     Connections result;
     result.sides.assign(3 * body.triangles.size(), -1);

@@ -19,6 +19,7 @@ struct Connections
     std::vector<int> sides;
 };
 
+/// None for what is no cloth.
 Connections FindConnections(const SavedBody& body);
 
 /// Makes the stiffness of connections that have changed that of their vertices. Of several ones at a vertex,

@@ -259,7 +259,7 @@ private:
     /// Of all cloth.
     Vector3 GetMean(std::span<const Vector3> (RestoredBody::*get)() const) const;
 
-    static Counts CountParts(const SavedBody& body);
+    static Counts CountParts(const SavedBody& body, const Connections& connections);
 
     struct Hit
     {
