@@ -170,8 +170,9 @@ private:
         if (alive.expired())
             return;
         const TagTree& sender = comm::InnermostEndpoint(Resolve(message, "LocalEndpoint"));
+        // Whoever couldn't deliver a command doesn't tell which. The first one asks for the scene.
         const std::string_view slot = Text(FindOr(sender, "Slot"));
-        if (slot == "SetScene")
+        if (slot == "SetScene" || (slot.empty() && !graph_ && !session_.HasEnded()))
         {
             graph_.emplace();
             FireSceneReady();

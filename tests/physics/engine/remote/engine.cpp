@@ -283,6 +283,15 @@ TEST_F(ConnectedScene, FailsAtOnceWhereNobodyCanConnect)
               "simulator's connection is neither dialled nor accepted: Nxt");
 }
 
+TEST_F(ConnectedScene, FailsAtOnceWhereNobodySimulates)
+{
+    const auto engine =
+        CreateEngine(module_.objects, Tree("Backend=Remote, Endpoint=Nobody, Connection=Next"));
+    const auto scene = engine->CreateScene({});
+    ASSERT_TRUE(RunUntil([&] { return scene->GetBodies(); }));
+    EXPECT_EQ(scene->GetBodies()->Size(), 0u);
+}
+
 TEST_F(ConnectedScene, WaitsNoLongerThanItsPeerIsDialled)
 {
     module_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=1}, Reconnector{Attempts=2, "
