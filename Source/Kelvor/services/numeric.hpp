@@ -73,8 +73,8 @@ public:
     /// Finds the triangle nearest to a position in any of the frames. Without one, the snapping stays.
     void Snap(EKelvorResult& result, FKelvorSnapping& snapping, const FVector& position,
               const TArray<UKelvorDocumentReference*>& frames) const;
-    /// The position in the first frame that fits, and how the surface has turned since. Fails without a
-    /// report when none does.
+    /// The position in the first frame that fits, and how the surface has turned since, which is told in the
+    /// axes of documents. Fails without a report when none fits.
     void Resnap(EKelvorResult& result, FVector& position, FQuat& rotation, const FKelvorSnapping& snapping,
                 const TArray<UKelvorDocumentReference*>& frames) const;
 
