@@ -272,6 +272,8 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
     {
         const int start = cloth.first + cloth.GetMesh().edges[edge].x;
         const int end = cloth.first + cloth.GetMesh().edges[edge].y;
+        if (near_[start][side] < 0 && near_[end][side] < 0)
+            return;
         const Material& material = cloth.materials[start - cloth.first];
         const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
         Contact best = {{}, {}, {}, 0, &material, {}, nullptr};

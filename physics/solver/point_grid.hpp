@@ -54,22 +54,43 @@ public:
     template <typename Visit>
     void VisitNear(Lanes point, const float& squaredLimit, const Visit& visit) const
     {
-        const auto visitCells = [&](int first, int last)
-        {
-            const int end = starts_[last];
-            for (int entry = starts_[first]; entry < end; entry += 4)
+        Range ranges[27];
+        const int rangesNum = FindRanges(point, ranges);
+        const Lanes x = Lanes{} + point[0];
+        const Lanes y = Lanes{} + point[1];
+        const Lanes z = Lanes{} + point[2];
+        for (const auto& [first, last] : std::span(ranges, rangesNum))
+            for (int entry = first; entry < last; entry += 4)
             {
-                const Lanes x = Load(places_[0], entry) - point[0];
-                const Lanes y = Load(places_[1], entry) - point[1];
-                const Lanes z = Load(places_[2], entry) - point[2];
-                const Lanes squares = x * x + y * y + z * z;
-                unsigned near = _mm_movemask_ps(_mm_cmplt_ps(squares, _mm_set1_ps(squaredLimit)));
-                for (near &= end - entry < 4 ? (1 << (end - entry)) - 1 : 15; near != 0; near &= near - 1)
+                const Lanes wayX = _mm_loadu_ps(&places_[0][entry]) - x;
+                const Lanes wayY = _mm_loadu_ps(&places_[1][entry]) - y;
+                const Lanes wayZ = _mm_loadu_ps(&places_[2][entry]) - z;
+                const Lanes squares = wayX * wayX + wayY * wayY + wayZ * wayZ;
+                unsigned near = _mm_movemask_ps(_mm_cmplt_ps(squares, Lanes{} + squaredLimit));
+                for (near &= 15 >> std::max(entry + 4 - last, 0); near != 0; near &= near - 1)
                 {
                     const int lane = std::countr_zero(near);
                     visit(numbers_[entry + lane], squares[lane]);
                 }
             }
+    }
+
+private:
+    /// Points in the same cell, or in cells side by side.
+    struct Range
+    {
+        int first;
+        int last;
+    };
+
+    /// Fills in where the points around a place are, and returns how many ranges that are.
+    int FindRanges(Lanes point, Range* ranges) const
+    {
+        int rangesNum = 0;
+        const auto add = [&](int firstCell, int lastCell)
+        {
+            ranges[rangesNum] = {starts_[firstCell], starts_[lastCell]};
+            rangesNum += ranges[rangesNum].first < ranges[rangesNum].last;
         };
         const Lanes place = point * scale_;
         const int x = ToCell(place[0]) - 1;
@@ -80,23 +101,20 @@ public:
         for (int cellZ = z - 1; cellZ <= z + 1; ++cellZ)
             for (int cellY = y - 1; cellY <= y + 1; ++cellY)
             {
-                const int cell = GetCell(x, cellY, cellZ);
-                if (isRow)
-                    visitCells(cell, cell + 3);
+                if (const int cell = GetCell(x, cellY, cellZ); isRow)
+                    add(cell, cell + 3);
                 else
                     for (const int cellX : {x, x + 1, x + 2})
-                        visitCells(GetCell(cellX, cellY, cellZ), GetCell(cellX, cellY, cellZ) + 1);
+                        add(GetCell(cellX, cellY, cellZ), GetCell(cellX, cellY, cellZ) + 1);
             }
+        return rangesNum;
     }
 
-private:
     static int ToCell(float place)
     {
         const int truncated = static_cast<int>(place);
         return truncated - (place < static_cast<float>(truncated));
     }
-
-    static Lanes Load(const std::vector<float>& values, int first) { return _mm_loadu_ps(&values[first]); }
 
     int GetCell(int x, int y, int z) const
     {
