@@ -81,8 +81,7 @@ void ClothContacts::Clear()
     contacts_.clear();
     for (std::vector<Task>& phase : phases_)
         phase.clear();
-    vertexBlocks_.clear();
-    edgeBlocks_.clear();
+    blocks_.clear();
 }
 
 void ClothContacts::Keep() const
@@ -93,111 +92,100 @@ void ClothContacts::Keep() const
 
 void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves)
 {
-    if (vertexBlocks_.empty())
-        for (ClothState* const cloth : cloths)
-        {
-            const auto split = [&](std::vector<Block>& blocks, int count)
-            {
-                for (int first = 0; first < count; first += kBlockSize)
-                    blocks.push_back({cloth, first, std::min(first + kBlockSize, count), {}, 0, 0});
-            };
-            split(vertexBlocks_, cloth->GetVerticesNum());
-            split(edgeBlocks_, static_cast<int>(cloth->GetMesh().edges.size()));
-        }
-
+    if (blocks_.empty())
+        Divide(cloths);
     Keep();
     const Search search = {vertices, cloths, withThemselves};
     const bool mayTouch = cloths.size() > 1 || !IsNearlyFlat(vertices.normals);
     if (mayTouch)
         FindNear(search);
-    const auto find = [&](std::vector<Block>& blocks, auto findIn)
-    {
-        ForBlocks(static_cast<int>(blocks.size()), 1,
-                  [&](int first, int last)
+    ForBlocks(static_cast<int>(blocks_.size()), 1,
+              [&](int first, int last)
+              {
+                  for (Block& block : std::span(blocks_).subspan(first, last - first))
                   {
-                      for (Block& block : std::span(blocks).subspan(first, last - first))
-                      {
-                          block.contacts.clear();
-                          block.squares = block.squaredExtent = 0;
-                          if (mayTouch)
-                              (this->*findIn)(search, block);
-                      }
-                  });
-    };
-    find(vertexBlocks_, &ClothContacts::FindAtVertices);
-    find(edgeBlocks_, &ClothContacts::FindAtEdges);
+                      block.contacts.clear();
+                      block.squares = block.squaredExtent = 0;
+                      if (mayTouch)
+                          (this->*block.find)(search, block);
+                  }
+              });
     for (ClothState* const cloth : cloths)
         std::ranges::fill(cloth->loads, Lanes{});
     Arrange(vertices.positions);
 }
 
+void ClothContacts::Divide(std::span<ClothState* const> cloths)
+{
+    const auto divide = [&](ClothState& cloth, std::size_t count, auto find)
+    {
+        for (int first = 0, all = static_cast<int>(count); first < all; first += kBlockSize)
+            blocks_.push_back({find, &cloth, first, std::min(first + kBlockSize, all), {}, 0, 0});
+    };
+    clothAt_.clear();
+    for (ClothState* const cloth : cloths)
+    {
+        clothAt_.insert(clothAt_.end(), cloth->GetVerticesNum(), cloth);
+        divide(*cloth, cloth->GetVerticesNum(), &ClothContacts::FindAtVertices);
+    }
+    for (ClothState* const cloth : cloths)
+        divide(*cloth, cloth->GetMesh().edges.size(), &ClothContacts::FindAtEdges);
+    near_.resize(clothAt_.size());
+}
+
 void ClothContacts::FindNear(const Search& search)
 {
-    const auto& [positions, velocities, normals] = search.vertices;
-    const std::size_t clothsNum = search.cloths.size();
-    clothAt_.resize(positions.size());
-    near_.resize(positions.size());
-    std::vector<unsigned char> isOver(clothsNum * clothsNum);
     float farthest = 0;
-    for (std::size_t number = 0; number < clothsNum; ++number)
-    {
-        const ClothState& cloth = *search.cloths[number];
-        std::fill_n(clothAt_.begin() + cloth.first, cloth.GetVerticesNum(), number);
-        for (std::size_t other = 0; other < clothsNum; ++other)
-            isOver[clothsNum * number + other] = cloth.LiesOver(*search.cloths[other]);
-        // Far enough for a speed of 90 in a step.
-        farthest = std::max(farthest, GetReach(cloth) + 0.9f);
-    }
-    grid_.Build(positions, farthest);
-
-    const auto find = [&](int vertex)
-    {
-        const int number = clothAt_[vertex];
-        const ClothState& cloth = *search.cloths[number];
-        const Lanes position = positions[vertex];
-        const Lanes normal = normals[vertex];
-        const bool meetsItself = search.withThemselves && cloth.collidesWithItself;
-        const auto surroundings = cloth.GetSurroundings(vertex - cloth.first);
-        std::array<int, 2>& nearest = near_[vertex];
-        nearest = {-1, -1};
-        if (!cloth.collides && !meetsItself)
-            return;
-        float distances[2] = {farthest * farthest, farthest * farthest};
-        float limit = farthest * farthest;
-        grid_.VisitNear(position, limit,
-                        [&](int other, float squaredDistance)
-                        {
-                            const int otherNumber = clothAt_[other];
-                            const bool isOwn = otherNumber == number;
-                            if (isOwn ? !meetsItself ||
-                                            std::ranges::count(surroundings, other - cloth.first) > 0
-                                      : !cloth.collides || !search.cloths[otherNumber]->collides)
-                                return;
-                            const int side = isOwn ? Dot(positions[other] - position, normal) > 0
-                                                   : isOver[clothsNum * otherNumber + number];
-                            if (squaredDistance >= distances[side])
-                                return;
-                            distances[side] = squaredDistance;
-                            limit = std::max(distances[0], distances[1]);
-                            nearest[side] = other;
-                        });
-        for (const int side : {0, 1})
-            if (const int other = nearest[side]; other >= 0)
-            {
-                const ClothState& otherCloth = *search.cloths[clothAt_[other]];
-                const float soon = GetReach(otherCloth) +
-                                   GetDistance(cloth, otherCloth, cloth.materials[vertex - cloth.first]) +
-                                   kRoom + tuning::kStep * Length(velocities[vertex] - velocities[other]);
-                if (distances[side] > soon * soon)
-                    nearest[side] = -1;
-            }
-    };
-    ForBlocks(static_cast<int>(positions.size()), kBlockSize,
+    for (const ClothState* const cloth : search.cloths)
+        farthest = std::max(farthest, GetReach(*cloth) + 0.9f); // enough for a speed of 90 in a step
+    grid_.Build(search.vertices.positions, farthest);
+    ForBlocks(static_cast<int>(near_.size()), kBlockSize,
               [&](int first, int last)
               {
                   for (int vertex = first; vertex < last; ++vertex)
-                      find(vertex);
+                      near_[vertex] = FindNear(search, vertex, farthest);
               });
+}
+
+std::array<int, 2> ClothContacts::FindNear(const Search& search, int vertex, float farthest) const
+{
+    const auto& [positions, velocities, normals] = search.vertices;
+    const ClothState& cloth = *clothAt_[vertex];
+    const Lanes position = positions[vertex];
+    const Lanes normal = normals[vertex];
+    const bool meetsItself = search.withThemselves && cloth.collidesWithItself;
+    const auto surroundings = cloth.GetSurroundings(vertex - cloth.first);
+    std::array<int, 2> nearest = {-1, -1};
+    if (!cloth.collides && !meetsItself)
+        return nearest;
+    float distances[2] = {farthest * farthest, farthest * farthest};
+    float limit = farthest * farthest;
+    const auto visit = [&](int other, float squaredDistance)
+    {
+        const ClothState& otherCloth = *clothAt_[other];
+        const bool isOwn = &otherCloth == &cloth;
+        if (isOwn ? !meetsItself || std::ranges::count(surroundings, other - cloth.first) > 0
+                  : !cloth.collides || !otherCloth.collides)
+            return;
+        const int side = isOwn ? Dot(positions[other] - position, normal) > 0 : otherCloth.LiesOver(cloth);
+        if (squaredDistance >= distances[side])
+            return;
+        distances[side] = squaredDistance;
+        limit = std::max(distances[0], distances[1]);
+        nearest[side] = other;
+    };
+    grid_.VisitNear(position, limit, visit);
+    for (const int side : {0, 1})
+        if (const int other = nearest[side]; other >= 0)
+        {
+            const ClothState& otherCloth = *clothAt_[other];
+            const float soon = GetReach(otherCloth) +
+                               GetDistance(cloth, otherCloth, cloth.materials[vertex - cloth.first]) + kRoom +
+                               tuning::kStep * Length(velocities[vertex] - velocities[other]);
+            if (distances[side] > soon * soon)
+                nearest[side] = -1;
+        }
+    return nearest;
 }
 
 void ClothContacts::FindAtVertices(const Search& search, Block& block) const
@@ -209,7 +197,7 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         const int other = near_[vertex][side];
         if (other < 0)
             return;
-        const ClothState& otherCloth = *search.cloths[clothAt_[other]];
+        const ClothState& otherCloth = *clothAt_[other];
         const Lanes position = WithoutMass(positions[vertex]);
         Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
         std::array<int, 4> vertices = {vertex};
@@ -283,7 +271,7 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
             const int other = near_[own][side];
             if (other < 0 || other == start || other == end || (own == end && other == near_[start][side]))
                 continue;
-            const ClothState& otherCloth = *search.cloths[clothAt_[other]];
+            const ClothState& otherCloth = *clothAt_[other];
             const bool isOwn = &otherCloth == &cloth;
             if (!isOwn && cloth.GetMeanLength() <= tuning::kLongEdges * GetClothDistance(material))
                 continue;
@@ -350,25 +338,22 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
     float squares = 0;
     float squaredExtent = 1;
     std::size_t count = 0;
-    for (const std::vector<Block>* const blocks : {&vertexBlocks_, &edgeBlocks_})
-        for (const Block& block : *blocks)
-        {
-            squares += block.squares;
-            squaredExtent = std::max(squaredExtent, block.squaredExtent);
-            count += block.contacts.size();
-        }
+    for (const Block& block : blocks_)
+    {
+        squares += block.squares;
+        squaredExtent = std::max(squaredExtent, block.squaredExtent);
+        count += block.contacts.size();
+    }
     speed_ = 3 * std::sqrt(squares / static_cast<float>(count + 1));
 
     const float scale = 0.49f / std::sqrt(squaredExtent);
     std::vector<int> cubes;
     cubes.reserve(count);
     std::vector<int> starts(kPhasesNum * kCubesNum + 1);
-    const auto forAll = [&](auto visit)
+    const auto forAll = [&](const auto& visit)
     {
-        for (const std::vector<Block>* const blocks : {&vertexBlocks_, &edgeBlocks_})
-            for (const Block& block : *blocks)
-                for (const Contact& contact : block.contacts)
-                    visit(contact);
+        for (const Block& block : blocks_)
+            std::ranges::for_each(block.contacts, visit);
     };
     forAll(
         [&](const Contact& contact)
@@ -392,8 +377,8 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
                 phases_[phase].push_back({starts[cube], starts[cube + 1]});
     }
     contacts_.resize(count);
-    forAll([&, cube = cubes.begin()](const Contact& contact) mutable
-           { contacts_[starts[*cube++]++] = contact; });
+    auto cube = cubes.begin();
+    forAll([&](const Contact& contact) { contacts_[starts[*cube++]++] = contact; });
 }
 
 void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,

@@ -37,8 +37,6 @@ public:
     /// To be called before cloths or their forces change.
     void Clear();
 
-    bool IsEmpty() const { return contacts_.empty(); }
-
     /// How fast sides of contacts move against each other, nearly all of them.
     float GetSpeed() const { return speed_; }
 
@@ -57,9 +55,12 @@ private:
         Lanes* load;
     };
 
-    /// What one thread finds.
+    struct Search;
+
+    /// Vertices or edges at which one thread finds contacts.
     struct Block
     {
+        void (ClothContacts::*find)(const Search& search, Block& block) const;
         ClothState* cloth;
         int first;
         int last;
@@ -77,9 +78,9 @@ private:
         int last;
     };
 
-    struct Search;
-
+    void Divide(std::span<ClothState* const> cloths);
     void FindNear(const Search& search);
+    std::array<int, 2> FindNear(const Search& search, int vertex, float farthest) const;
     void FindAtVertices(const Search& search, Block& block) const;
     void FindAtEdges(const Search& search, Block& block) const;
     void Add(const Search& search, Block& block, const Contact& contact) const;
@@ -88,11 +89,11 @@ private:
               float seconds, bool withFriction) const;
 
     PointGrid grid_;
-    std::vector<unsigned short> clothAt_;
+    /// Of each vertex.
+    std::vector<const ClothState*> clothAt_;
     /// The nearest vertices under and over each one, or -1.
     std::vector<std::array<int, 2>> near_;
-    std::vector<Block> vertexBlocks_;
-    std::vector<Block> edgeBlocks_;
+    std::vector<Block> blocks_;
     std::vector<Contact> contacts_;
     /// Phases to be worked on one after the other. No two tasks of a phase have a vertex in common.
     std::array<std::vector<Task>, 8> phases_;

@@ -92,11 +92,11 @@ void ClothState::SetRest(std::span<const float> lengths)
                                      tuning::kFreeEdges * std::max(tuning::kShortestFreeEdge, meanLength_));
 }
 
-void ClothState::SetAnchors(std::vector<float> anchors)
+void ClothState::SetAnchors(std::span<const float> anchors)
 {
-    if (isFactored_ && anchors == anchors_)
+    if (isFactored_ && std::ranges::equal(anchors, anchors_))
         return;
-    anchors_ = std::move(anchors);
+    anchors_.assign(anchors.begin(), anchors.end());
     isFactored_ = true;
     std::vector<float> inverseMasses(materials.size());
     for (int vertex = 0; vertex < GetVerticesNum(); ++vertex)

@@ -105,7 +105,7 @@ public:
     void SetRest(std::span<const float> lengths);
 
     /// Prepares the elimination for what draws vertices to places of their own, if that has changed.
-    void SetAnchors(std::vector<float> anchors);
+    void SetAnchors(std::span<const float> anchors);
 
     void AddPleat(const Pleat& pleat);
     void Grip(int vertex, const GripSettings& settings, const Lanes* positions);

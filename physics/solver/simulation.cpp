@@ -264,34 +264,30 @@ void Simulation::ComputeNormals()
 
 void Simulation::PrepareFabric(bool withSnaps)
 {
-    std::vector<std::vector<float>> anchors;
-    for (const ClothState* const cloth : cloths_)
-        anchors.emplace_back(cloth->GetVerticesNum());
+    std::vector<float> anchors(positions.size());
     const auto getAnchor = [&](const ClothState& cloth, int vertex, float strength)
     { return GetAnchor(strength, positions[cloth.first + vertex][3]); };
-    for (std::size_t number = 0; number < cloths_.size(); ++number)
+    for (const ClothState* const cloth : cloths_)
     {
-        const ClothState& cloth = *cloths_[number];
-        if (cloth.grip)
-            for (const auto& [vertex, offset, strength] : cloth.grip->held)
-                anchors[number][vertex] += getAnchor(cloth, vertex, strength);
+        if (cloth->grip)
+            for (const auto& [vertex, offset, strength] : cloth->grip->held)
+                anchors[cloth->first + vertex] += getAnchor(*cloth, vertex, strength);
         if (!withSnaps)
             continue;
-        for (const ClothState::Target& target : cloth.targets)
-            anchors[number][target.vertex] += getAnchor(cloth, target.vertex, target.strength);
-        for (const ClothState::Tie& tie : cloth.ties)
+        for (const ClothState::Target& target : cloth->targets)
+            anchors[cloth->first + target.vertex] += getAnchor(*cloth, target.vertex, target.strength);
+        for (const ClothState::Tie& tie : cloth->ties)
         {
             // Neither side knows how far the other one goes, so each has to expect that it is as far.
-            const float anchor = 2 * getAnchor(cloth, tie.vertex, tie.strength);
-            const auto other = std::ranges::find(cloths_, tie.cloth) - cloths_.begin();
-            anchors[number][tie.vertex] += anchor;
+            const float anchor = 2 * getAnchor(*cloth, tie.vertex, tie.strength);
+            anchors[cloth->first + tie.vertex] += anchor;
             for (int corner = 0; corner < 3; ++corner)
-                anchors[other][(&tie.triangle.x)[corner]] += anchor * std::abs(tie.weights[corner]);
+                anchors[tie.cloth->first + (&tie.triangle.x)[corner]] +=
+                    anchor * std::abs(tie.weights[corner]);
         }
     }
-
-    for (std::size_t number = 0; number < cloths_.size(); ++number)
-        cloths_[number]->SetAnchors(std::move(anchors[number]));
+    for (ClothState* const cloth : cloths_)
+        cloth->SetAnchors(std::span(anchors).subspan(cloth->first, cloth->GetVerticesNum()));
 }
 
 void Simulation::Predict(const Substep& substep, const ClothState& cloth, int vertex)
