@@ -27,7 +27,12 @@ RestoredBody::RestoredBody(solver::Solver& solver, SavedBody state) : state_(std
     SetVelocities(state_.velocities);
     UpdatePleats();
     UpdateFasteners();
-    cloth_->Get().SetLoads(state_.loads);
+
+    // What touches cloth of infinite mass may carry more than the solver takes back, and soon does again.
+    constexpr float kGreatest = 1e7f;
+    std::vector<solver::Load> loads(state_.loads.begin(), state_.loads.end());
+    std::erase_if(loads, [](const solver::Load& load) { return !(Length(load.force) <= kGreatest); });
+    cloth_->Get().SetLoads(loads);
 }
 
 SavedBody RestoredBody::Capture() const

@@ -343,6 +343,20 @@ TEST_F(RirSceneTest, GoesOnFromASavedState)
     }
 }
 
+TEST_F(RirSceneTest, RestoresWhatTouchesClothOfInfiniteMass)
+{
+    TagTree shapes = DressedBox();
+    AddShape(shapes, "Garments.8", "Cloth", MakeSheet(kSide, 20, 6.2f));
+    local_.Start(shapes);
+    local_.Advance(20);
+    Garment(local_).SetProperties(Tree("InverseMass=0"));
+    local_.Advance(20);
+    TagTree saved;
+    for (const char* const path : {"Wearer", "Garments.7", "Garments.8"})
+        Merge(saved, Dotted(path), local_.Get<Body>(path).GetShape());
+    EXPECT_NO_THROW(local_.engine->CreateScene(saved));
+}
+
 TEST_F(RirSceneTest, OrdersBodiesAndRefusesOthers)
 {
     const auto add = [](TagTree& shapes, const char* path, const char* kind) {
