@@ -261,6 +261,7 @@ namespace tags
 {
 
 inline constexpr auto kFaces = Tag("Faces");
+inline constexpr auto kHeatmapStreams = Tag("HeatmapStreams");
 inline constexpr auto kLayer = Tag("Layer");
 inline constexpr auto kMaterial = Tag("Material");
 inline constexpr auto kPhysicalProperties = Tag("PhysicalProperties");
