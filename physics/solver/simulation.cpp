@@ -195,7 +195,8 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
                     MeetBodies(substep, cloth, vertex);
                 velocities[vertex] =
                     WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
-                if (Length(velocities[vertex]) > tuning::kRest)
+                // Writing what is known already would take the flag away from all other threads.
+                if (!isMoving.load(std::memory_order_relaxed) && Length(velocities[vertex]) > tuning::kRest)
                     isMoving.store(true, std::memory_order_relaxed);
                 if (index < substep.count)
                     Predict(substep, cloth, vertex);
