@@ -106,40 +106,42 @@ void Calming::Apply(const ClothMesh& mesh, std::span<const Material> materials,
                   }
               });
 
-    for (std::size_t piece = 0; piece < pieces_.size(); ++piece)
-    {
-        const std::span<const int> members = pieces_[static_cast<int>(piece)];
-        if (members.size() < 3)
-            continue;
-        const Lanes origin = WithoutMass(positions[members.front()]);
-        const int membersNum = static_cast<int>(members.size());
-        std::vector<Moments> blocks((members.size() + kBlockSize - 1) / kBlockSize);
-        ForBlocks(membersNum, kBlockSize,
-                  [&](int first, int last)
-                  {
-                      Moments moments;
-                      for (const int vertex : members.subspan(first, last - first))
-                          if (positions[vertex][3] > 0)
-                              moments.Add(1 / positions[vertex][3], WithoutMass(positions[vertex]) - origin,
-                                          before_[vertex] - velocities[vertex]);
-                      blocks[first / kBlockSize] = moments;
-                  });
-        Moments all;
-        for (const Moments& moments : blocks)
-            all.Add(moments);
-        if (all.mass == 0)
-            continue;
-        const Lanes turn = all.GetTurn();
-        const Lanes centre = origin + all.GetCentre();
-        ForBlocks(membersNum, kBlockSize,
-                  [&](int first, int last)
-                  {
-                      for (const int vertex : members.subspan(first, last - first))
-                          if (positions[vertex][3] > 0)
-                              velocities[vertex] +=
-                                  WithoutMass(Cross(turn, WithoutMass(positions[vertex]) - centre));
-                  });
-    }
+    for (int piece = 0; piece < static_cast<int>(pieces_.size()); ++piece)
+        if (pieces_[piece].size() >= 3)
+            GiveBackTurn(pieces_[piece], positions, velocities);
+}
+
+void Calming::GiveBackTurn(std::span<const int> piece, std::span<const Lanes> positions,
+                           std::span<Lanes> velocities) const
+{
+    const Lanes origin = WithoutMass(positions[piece.front()]);
+    const int count = static_cast<int>(piece.size());
+    std::vector<Moments> blocks((piece.size() + kBlockSize - 1) / kBlockSize);
+    ForBlocks(count, kBlockSize,
+              [&](int first, int last)
+              {
+                  Moments moments;
+                  for (const int vertex : piece.subspan(first, last - first))
+                      if (positions[vertex][3] > 0)
+                          moments.Add(1 / positions[vertex][3], WithoutMass(positions[vertex]) - origin,
+                                      before_[vertex] - velocities[vertex]);
+                  blocks[first / kBlockSize] = moments;
+              });
+    Moments all;
+    for (const Moments& moments : blocks)
+        all.Add(moments);
+    if (all.mass == 0)
+        return;
+    const Lanes turn = all.GetTurn();
+    const Lanes centre = origin + all.GetCentre();
+    ForBlocks(count, kBlockSize,
+              [&](int first, int last)
+              {
+                  for (const int vertex : piece.subspan(first, last - first))
+                      if (positions[vertex][3] > 0)
+                          velocities[vertex] +=
+                              WithoutMass(Cross(turn, WithoutMass(positions[vertex]) - centre));
+              });
 }
 
 } // namespace orvan::physics::solver

@@ -20,6 +20,9 @@ public:
                std::span<Lanes> velocities, float seconds);
 
 private:
+    void GiveBackTurn(std::span<const int> piece, std::span<const Lanes> positions,
+                      std::span<Lanes> velocities) const;
+
     /// The vertices of each piece, which has no edge in common with the others.
     Lists pieces_;
     std::vector<Lanes> before_;

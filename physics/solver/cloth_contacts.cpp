@@ -58,6 +58,51 @@ Lanes Sum(const std::array<int, 4>& vertices, Lanes weights, std::span<const Lan
            (values[vertices[2]] * weights[2] + values[vertices[3]] * weights[3]);
 }
 
+/// A vertex with the corners of the triangle that is next to it, and their weights in the way from there.
+struct Meeting
+{
+    std::array<int, 4> vertices;
+    Lanes weights;
+};
+
+/// Looks at the triangles around another vertex, but for those that the vertex belongs to.
+std::optional<Meeting> FindTriangle(int vertex, int other, const ClothState& cloth,
+                                    std::span<const Lanes> positions)
+{
+    const Lanes position = WithoutMass(positions[vertex]);
+    Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
+    std::array<int, 4> vertices = {vertex};
+    for (const int triangle : cloth.GetMesh().trianglesAt[other - cloth.first])
+    {
+        const auto [a, b, c] =
+            Map([&](int corner) { return cloth.first + corner; }, cloth.GetMesh().triangles[triangle]);
+        if (a == vertex || b == vertex || c == vertex)
+            continue;
+        const Nearest candidate = FindNearest(position, positions[a], positions[b], positions[c]);
+        if (!(candidate.squaredDistance < nearest.squaredDistance))
+            continue;
+        nearest = candidate;
+        vertices = {vertex, a, b, c};
+    }
+    if (vertices[1] == vertices[2])
+        return std::nullopt;
+    return Meeting{vertices, {1, -nearest.weights[0], -nearest.weights[1], -nearest.weights[2]}};
+}
+
+/// Whether the nearest point is on the border of the cloth.
+bool IsOnBorder(const Meeting& meeting, const ClothState& cloth)
+{
+    bool isOnSide = false;
+    for (int corner = 1; corner < 4; ++corner)
+    {
+        if (meeting.weights[corner] == 0)
+            isOnSide = true;
+        else if (!cloth.GetMesh().isOnBorder[meeting.vertices[corner] - cloth.first])
+            return false;
+    }
+    return isOnSide;
+}
+
 /// Whether all normals are so close to each other that cloth can't be folded onto itself.
 bool IsNearlyFlat(std::span<const Lanes> normals)
 {
@@ -198,27 +243,10 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         if (other < 0)
             return;
         const ClothState& otherCloth = *clothAt_[other];
-        const Lanes position = WithoutMass(positions[vertex]);
-        Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
-        std::array<int, 4> vertices = {vertex};
-        for (const int triangle : otherCloth.GetMesh().trianglesAt[other - otherCloth.first])
-        {
-            const auto& [x, y, z] = otherCloth.GetMesh().triangles[triangle];
-            const int a = otherCloth.first + x;
-            const int b = otherCloth.first + y;
-            const int c = otherCloth.first + z;
-            if (a == vertex || b == vertex || c == vertex)
-                continue;
-            const Nearest candidate = FindNearest(position, positions[a], positions[b], positions[c]);
-            if (!(candidate.squaredDistance < nearest.squaredDistance))
-                continue;
-            nearest = candidate;
-            vertices = {vertex, a, b, c};
-        }
-        if (vertices[1] == vertices[2])
+        const auto meeting = FindTriangle(vertex, other, otherCloth, positions);
+        if (!meeting)
             return;
-
-        const Lanes weights = {1, -nearest.weights[0], -nearest.weights[1], -nearest.weights[2]};
+        const auto& [vertices, weights] = *meeting;
         const Lanes way = WithoutMass(Sum(vertices, weights, positions));
         const float distance = Length(way);
         const Lanes first = positions[vertices[1]];
@@ -233,11 +261,7 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         else if (Dot(normal, face) * (side ? -1 : 1) < 0)
         {
             // On the wrong side. Beyond the border, it may as well go round.
-            bool isBeyond = nearest.weights[0] == 0 || nearest.weights[1] == 0 || nearest.weights[2] == 0;
-            for (int corner = 1; corner < 4; ++corner)
-                isBeyond &= weights[corner] == 0 ||
-                            otherCloth.GetMesh().isOnBorder[vertices[corner] - otherCloth.first];
-            if (isBeyond)
+            if (IsOnBorder(*meeting, otherCloth))
                 return;
             normal = -normal;
         }
