@@ -1,7 +1,6 @@
 #include "Source/Kelvor/services/simulation.hpp"
 
 #include "Source/Kelvor/system/statistics.hpp"
-#include "engine/core/log.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/world/frame.hpp"
 #include "engine/world/world.hpp"
@@ -16,7 +15,6 @@
 #include "runtime/model/execution/proactor.hpp"
 
 #include <algorithm>
-#include <cmath>
 #include <cstdlib>
 
 using orvan::const_string;
@@ -36,44 +34,6 @@ const FHeader kHeader = {"/Script/Kelvor", "services/simulation_280519"};
 
 constexpr auto kSettings = Tag("Kelvor") / "Simulation";
 constexpr auto kRendezvous = kSettings / "Rendezvous";
-constexpr auto kRemainder = kSettings / "SubSteps" / "Remainder";
-
-/// No frame may need more; a step length that small is a mistake.
-constexpr float kMostSubSteps = 100'000;
-
-enum class ETimeStep
-{
-    Realtime,
-    Renderer,
-    Simulator
-};
-
-enum class ERemainder
-{
-    Accumulate,
-    Discard,
-    Divide
-};
-
-ETimeStep ReadTimeStep(const TagTree& configuration)
-{
-    static constexpr orvan::rt::bits::ttree::NamedValue<ETimeStep> kNames[] = {
-        {"Realtime", ETimeStep::Realtime},
-        {"Renderer", ETimeStep::Renderer},
-        {"Simulator", ETimeStep::Simulator}};
-    return FetchNameOr(configuration, kSettings / "TimeStep", kNames, "simulation time step coercion failed",
-                       ETimeStep::Renderer);
-}
-
-ERemainder ReadRemainder(const TagTree& configuration)
-{
-    static constexpr orvan::rt::bits::ttree::NamedValue<ERemainder> kNames[] = {
-        {"Accumulate", ERemainder::Accumulate},
-        {"Discard", ERemainder::Discard},
-        {"Divide", ERemainder::Divide}};
-    return FetchNameOr(configuration, kRemainder, kNames, "sub steps remainder coercion failed",
-                       ERemainder::Accumulate);
-}
 
 /// Between the editor's axes and those of the physics.
 orvan::numeric::Vector3 ToPhysics(const FVector& vector)
@@ -156,77 +116,6 @@ const UEnum& StaticEnum(EKelvorSimulationState)
 {
     static const UEnum type(kHeader, "EKelvorSimulationState", {{"stopped", 0}, {"started", 1}});
     return type;
-}
-
-const UClass& UKelvorSimulationEntity::StaticClass()
-{
-    static const UClass type =
-        declare::Class<UKelvorSimulationEntity, UKelvorTarskBase>(kHeader, "KelvorSimulationEntity",
-                                                                  "Kelvor|Simulation")
-            .Flags(CLASS_Abstract)
-            .Property("simulationService_", &UKelvorSimulationEntity::simulationService_,
-                      CPF_Private | CPF_Transient)
-            .Function("SetGroup", &UKelvorSimulationEntity::SetGroup, "result, group");
-    return type;
-}
-
-void UKelvorSimulationEntity::BindSimulation()
-{
-    simulationService_ = TryFetch<UKelvorSimulationService>(GetObjectTree());
-    if (!simulationService_)
-        return;
-    simulationService_->OnLocked.AddUnique(this, "SimulationLocked");
-    simulationService_->OnStateTransitioned.AddUnique(this, "SimulationStateTransitioned");
-}
-
-void UKelvorSimulationEntity::Release()
-{
-    if (UKelvorSimulationService* const service = std::exchange(simulationService_, nullptr))
-    {
-        service->OnStateTransitioned.Remove(this, "SimulationStateTransitioned");
-        service->OnLocked.Remove(this, "SimulationLocked");
-    }
-    UKelvorTarskBase::Release();
-}
-
-bool UKelvorSimulationEntity::IsValid() const
-{
-    return UKelvorTarskBase::IsValid() && (!simulationService_ || simulationService_->IsValid());
-}
-
-physics::Body* UKelvorSimulationEntity::FindBody(const orvan::rt::bits::ttree::Path& path) const
-{
-    physics::Scene* const scene = IsLive(simulationService_) ? simulationService_->GetScene() : nullptr;
-    const orvan::ObjectTree* const bodies = scene ? scene->GetBodies() : nullptr;
-    const orvan::ObjectTree* const node = bodies ? Find(*bodies, path) : nullptr;
-    return node ? physics::GetBody(*node) : nullptr;
-}
-
-const_string UKelvorSimulationEntity::GetShapeTag() const
-{
-    return orvan::rt::bits::str::Coerce<const_string>(GetUniqueID());
-}
-
-physics::Body* UKelvorSimulationEntity::GetBody()
-{
-    ReportFatalError("Pure virtual not implemented (UKelvorSimulationEntity::GetBody)");
-    return nullptr;
-}
-
-void UKelvorSimulationEntity::SetGroup(EKelvorResult& result, std::int32_t group)
-{
-    bool hasBody = false;
-    Try(result, this,
-        [&]
-        {
-            if (physics::Body* const body = GetBody())
-            {
-                body->SetGroup(static_cast<unsigned>(group));
-                hasBody = true;
-            }
-        });
-    if (!hasBody)
-        result = EKelvorResult::failed;
 }
 
 const UClass& UKelvorSimulationService::StaticClass()
@@ -462,15 +351,10 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
         return;
     }
     // Whose handlers may already ask for the time step.
-    const TagTree& configuration = GetConfiguration();
-    combineSubSteps_ = Find(configuration, kSettings / "SubSteps" / "Combine") != nullptr;
-    divideSubSteps_ = FetchOr<std::string>(configuration, kRemainder, "") == "Divide";
+    combineSubSteps_ = Find(GetConfiguration(), kSettings / "SubSteps" / "Combine") != nullptr;
     targetSteps_ = scene.GetSteps();
-    subSteps_ = 0;
-    subStepsRemainder_ = 0;
-    timeStep_ = 0;
     cycleSeconds_ = 0;
-    fixedStep_ = true;
+    stepping_ = {};
     OnStateTransitioned.Broadcast(EKelvorSimulationState::started);
     if (activeScene_ != &scene)
         return;
@@ -516,13 +400,11 @@ void UKelvorSimulationService::Advance()
 {
     const auto simulation = simulation_; // which a handler may stop
     physics::Scene& scene = *activeScene_;
-    UpdateStepping();
-    const unsigned subSteps = subSteps_;
-    const float timeStep = timeStep_;
+    const auto [subSteps, timeStep, isDivided] = stepping_.GetSteps(scene, GetConfiguration());
     targetSteps_ = scene.GetSteps();
 
     TagTree parameters;
-    if (divideSubSteps_)
+    if (isDivided)
         MergeAssign(parameters, "TimeStep", timeStep);
     const UWorld* const world = FindWorld();
     if (world && world->scene && Find(GetConfiguration(), kSettings / "Wind"))
@@ -595,8 +477,7 @@ void UKelvorSimulationService::EndCycle()
         return;
     if (phaseStepsLimit_ != 0 && targetSteps_ > phaseStepsLimit_)
         SelectPhase("Idle", -1);
-    subSteps_ = 0;
-    fixedStep_ = false;
+    stepping_.EndFrame();
 }
 
 float UKelvorSimulationService::GetTimeStep()
@@ -605,47 +486,12 @@ float UKelvorSimulationService::GetTimeStep()
         this,
         [&]
         {
-            UpdateStepping();
-            return static_cast<float>(subSteps_) * timeStep_;
+            if (!activeScene_)
+                ORVAN_RAISE(diag::LogicError, "simulation is not running");
+            const auto& steps = stepping_.GetSteps(*activeScene_, GetConfiguration());
+            return static_cast<float>(steps.number) * steps.seconds;
         },
         static_cast<float>(FApp::FixedDeltaTime));
-}
-
-/// Computes how many steps of which length the coming cycle has, unless that is done.
-void UKelvorSimulationService::UpdateStepping()
-{
-    if (!activeScene_)
-        ORVAN_RAISE(diag::LogicError, "simulation is not running");
-    if (subSteps_ != 0)
-        return;
-    const TagTree& configuration = GetConfiguration();
-    const ETimeStep mode = ReadTimeStep(configuration);
-    const ERemainder remainder = ReadRemainder(configuration);
-    const float frameTime =
-        std::clamp(static_cast<float>(fixedStep_ ? FApp::FixedDeltaTime : FApp::DeltaTime), 0.001f, 1.f);
-
-    float timeStep = frameTime;
-    if (mode == ETimeStep::Realtime || remainder != ERemainder::Divide)
-    {
-        TagTree request;
-        request.Append("TimeStep");
-        const TagTree parameters = activeScene_->GetParameters(request);
-        timeStep = Fetch<float>(parameters, "TimeStep");
-    }
-    float interval = frameTime;
-    if (mode == ETimeStep::Renderer)
-        interval = UEngine::maxFrameRate > 0 ? 1 / UEngine::maxFrameRate : 1.f / 30;
-    else if (mode == ETimeStep::Simulator)
-        interval = timeStep;
-    const float covered = timeStep > interval ? timeStep : std::min(interval, 1.f);
-
-    const float steps = covered / timeStep + subStepsRemainder_;
-    if (!std::isfinite(timeStep) || timeStep <= 0 || !(steps <= kMostSubSteps))
-        ORVAN_RAISE(diag::CastError, "simulation time step coercion failed",
-                    diag::MakeSourceInfo(orvan::rt::bits::str::Coerce<std::string>(timeStep)));
-    subSteps_ = static_cast<unsigned>(std::max(1, static_cast<int>(steps + 0.5f)));
-    subStepsRemainder_ = remainder == ERemainder::Accumulate ? steps - static_cast<float>(subSteps_) : 0;
-    timeStep_ = remainder == ERemainder::Divide ? covered / static_cast<float>(subSteps_) : timeStep;
 }
 
 /// Delivers messages until the condition holds. The options say for how long, and whether giving up is an

@@ -1,6 +1,8 @@
 #pragma once
 
 #include "Source/Kelvor/services/document.hpp"
+#include "Source/Kelvor/services/simulation_entity.hpp"
+#include "Source/Kelvor/services/simulation_stepping.hpp"
 #include "engine/core/math.hpp"
 #include "engine/world/tick_function.hpp"
 
@@ -23,42 +25,6 @@ enum class EKelvorSimulationState : std::uint8_t
 };
 
 const UEnum& StaticEnum(EKelvorSimulationState);
-
-class UKelvorSimulationService;
-
-/// Something that is simulated: a garment, a character or a solid.
-///
-/// A subclass shows two functions to scripts, which the service's events call:
-/// `SimulationLocked(shapesGraph)` writes its shape, `SimulationStateTransitioned(state)` takes or drops its
-/// body.
-class UKelvorSimulationEntity : public UKelvorTarskBase
-{
-public:
-    static const UClass& StaticClass();
-
-    /// The body that can be picked and dragged, while the simulation runs; null for what has none.
-    virtual orvan::physics::Body* GetBody();
-
-    /// Sets the group that a pick can be restricted to. Fails without a report when there is no body.
-    void SetGroup(EKelvorResult& result, std::int32_t group);
-
-    /// Also whether the simulation that it takes part in can be used, if there is any.
-    bool IsValid() const override;
-
-    void Release() override;
-
-protected:
-    /// Takes part in the simulation of the framework object, if there is a service for one.
-    void BindSimulation();
-
-    /// The body at a place in the running scene, or null.
-    orvan::physics::Body* FindBody(const orvan::rt::bits::ttree::Path& path) const;
-
-    /// Under which its shape and its body stand among others of their kind.
-    orvan::const_string GetShapeTag() const;
-
-    UKelvorSimulationService* simulationService_ = nullptr;
-};
 
 using FKelvorSimulationLockedDelegate = TMulticastScriptDelegate<UKelvorDocumentReference*>;
 using FKelvorSimulationUnlockedDelegate = TMulticastScriptDelegate<>;
@@ -151,7 +117,7 @@ public:
     float GetTimeStep();
 
     /// Lets the coming steps simulate a frame of the usual length, however long it took.
-    void RequestFixedStep() { fixedStep_ = true; }
+    void RequestFixedStep() { stepping_.RequestFixedStep(); }
 
     /// Whose shape stands at "Mannequin", where there is room for one.
     TWeakObjectPtr<UKelvorSimulationEntity> mannequin;
@@ -182,7 +148,6 @@ private:
     void PhysicsSceneCastRay(orvan::physics::Body& body, unsigned particle, unsigned token);
     void PhysicsSceneCastRayMiss(unsigned token);
 
-    void UpdateStepping();
     void Advance();
     void EndCycle();
     void SelectPhase(const FString& phase, std::int32_t steps);
@@ -201,12 +166,8 @@ private:
     // Stepping. A cycle is open while the scene has done fewer steps than `targetSteps_`.
     bool isRemote_ = false;
     bool combineSubSteps_ = false;
-    bool divideSubSteps_ = false;
-    bool fixedStep_ = true;
     unsigned targetSteps_ = 0;
-    unsigned subSteps_ = 0; // of the coming cycle; 0 until they are computed
-    float subStepsRemainder_ = 0;
-    float timeStep_ = 0;     // seconds of a sub-step
+    orvan::kelvor::SimulationStepping stepping_;
     float cycleSeconds_ = 0; // that were sent and not told of yet
     std::uint32_t beginTickCycles_ = 0;
     TKelvorTickFunction<UKelvorSimulationService> beginTick_;
