@@ -69,6 +69,52 @@ void FillTwice(TArray<float>& stream, std::size_t count, const ValueAt& valueAt)
         elements[vertex] = elements[count + vertex] = valueAt(vertex);
 }
 
+void Append(TArray<std::int32_t>& indices, std::span<const Triangle> triangles)
+{
+    for (const auto& [a, b, c] : triangles)
+        indices.insert(indices.end(), {a, b, c});
+}
+
+/// Fills in the triangles of the outer face, and behind them those of the inner one, which look the other
+/// way.
+void FillTriangles(TArray<std::int32_t>& indices, std::span<const Triangle> triangles, std::size_t count)
+{
+    indices.clear();
+    indices.reserve(6 * triangles.size());
+    Append(indices, triangles);
+    const auto inner = static_cast<int>(count);
+    for (const auto& [a, b, c] : triangles)
+        indices.insert(indices.end(), {inner + a, inner + c, inner + b});
+}
+
+/// Leaves them as they are for a pattern that has none.
+void FillTangents(TArray<float>& stream, const TagTree& unwelded, std::span<const Vector3> normals)
+{
+    const std::size_t count = normals.size();
+    const auto* const tangents = TryFetch(unwelded, kTangents);
+    const auto* const bitangents = TryFetch(unwelded, kBitangents);
+    if (!tangents || !bitangents || tangents->size() != count || bitangents->size() != count)
+        return;
+    FillTwice<Vector4>(stream, count,
+                       [&](std::size_t vertex)
+                       { return MakeTangent((*tangents)[vertex], normals[vertex], (*bitangents)[vertex]); });
+    for (std::size_t vertex = count; vertex < 2 * count; ++vertex)
+        stream[4 * vertex + 3] *= -1; // the normal has turned
+}
+
+/// Fills in by how much the cloth is stretched at each vertex.
+void FillTensions(TArray<float>& stream, std::span<const float> tensions, const TagTree& component,
+                  std::span<const int> mapping)
+{
+    const auto& garmentMapping = Fetch(component, kVertexMapping);
+    CheckIndices(mapping, garmentMapping.size(), kUnwelded / kVertexMapping);
+    CheckIndices(garmentMapping, tensions.size(), kVertexMapping);
+    FillTwice<Vector4>(stream, mapping.size(),
+                       [&](std::size_t vertex) {
+                           return Vector4{tensions[garmentMapping[mapping[vertex]]] - 1, 0, 0, 0};
+                       });
+}
+
 /// The ratio of a pattern's texture to its flat shape, by the first edge of its first triangle.
 float MeasureUvScale(const TagTree& component)
 {
@@ -125,25 +171,8 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
         faceNormals[count + vertex] = faceNormals[vertex] * -1.f;
     }
 
-    const auto& triangles = Fetch(unwelded, kTriangles);
-    geometry.triangles.clear();
-    geometry.triangles.reserve(6 * triangles.size());
-    for (const auto& [a, b, c] : triangles)
-        geometry.triangles.insert(geometry.triangles.end(), {a, b, c});
-    const auto inner = static_cast<int>(count);
-    for (const auto& [a, b, c] : triangles)
-        geometry.triangles.insert(geometry.triangles.end(), {inner + a, inner + c, inner + b});
-
-    const auto* const tangents = TryFetch(unwelded, kTangents);
-    const auto* const bitangents = TryFetch(unwelded, kBitangents);
-    if (tangents && bitangents && tangents->size() == count && bitangents->size() == count)
-    {
-        const auto tangentAt = [&](std::size_t vertex)
-        { return MakeTangent((*tangents)[vertex], normals[vertex], (*bitangents)[vertex]); };
-        FillTwice<Vector4>(geometry.tangents, count, tangentAt);
-        for (std::size_t vertex = count; vertex < 2 * count; ++vertex)
-            geometry.tangents[4 * vertex + 3] *= -1; // the normal has turned
-    }
+    FillTriangles(geometry.triangles, Fetch(unwelded, kTriangles), count);
+    FillTangents(geometry.tangents, unwelded, normals);
     if (const auto* const uvs = TryFetch(unwelded, kUv0s); uvs && uvs->size() == count)
         FillTwice<Vector2>(geometry.uv0s, count, [&](std::size_t vertex) { return FlipUv((*uvs)[vertex]); });
     if (const auto* const uvs = TryFetch(component, kUv1s))
@@ -153,17 +182,8 @@ void FillPatternGeometry(UKelvorNumericGeometry& geometry, const TagTree& garmen
                            [&](std::size_t vertex) { return FlipUv((*uvs)[mapping[vertex]]); });
     }
     geometry.scalars.clear();
-    const auto* const tensions = withTensions ? TryFetch(garment, kTensions) : nullptr;
-    if (tensions)
-    {
-        const auto& garmentMapping = Fetch(component, kVertexMapping);
-        CheckIndices(mapping, garmentMapping.size(), kUnwelded / kVertexMapping);
-        CheckIndices(garmentMapping, tensions->size(), kVertexMapping);
-        FillTwice<Vector4>(geometry.scalars, count,
-                           [&](std::size_t vertex) {
-                               return Vector4{(*tensions)[garmentMapping[mapping[vertex]]] - 1, 0, 0, 0};
-                           });
-    }
+    if (const auto* const tensions = withTensions ? TryFetch(garment, kTensions) : nullptr)
+        FillTensions(geometry.scalars, *tensions, component, mapping);
     geometry.bounds = MeasureBounds(vertices);
 }
 
@@ -215,11 +235,9 @@ void FillBoundaryGeometry(UKelvorNumericGeometry& geometry, const TagTree& compo
     const auto uvs =
         physics::MakeBoundaryWings(component, Fetch(component, kUv0s), mirrorUvs, {scale, scale});
     std::ranges::transform(uvs, ResizeStream<Vector2>(geometry.uv0s, uvs.size()).begin(), FlipUv);
-    const auto triangles = physics::MakeBoundaryTriangles(Fetch(component, kOutlineEdges),
-                                                          static_cast<std::uint32_t>(pointsNum));
     geometry.triangles.clear();
-    for (const auto& [a, b, c] : triangles)
-        geometry.triangles.insert(geometry.triangles.end(), {a, b, c});
+    Append(geometry.triangles, physics::MakeBoundaryTriangles(Fetch(component, kOutlineEdges),
+                                                              static_cast<std::uint32_t>(pointsNum)));
     geometry.bounds = MeasureBounds(vertices);
 }
 
