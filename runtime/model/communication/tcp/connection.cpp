@@ -118,8 +118,8 @@ void Connection::Transmit(std::string document)
         ORVAN_RAISE(diag::LogicError, "connection is already closed");
     // The other side may take just enough to stay, while others send it more.
     constexpr std::size_t kMostUnsent = std::size_t{1} << 30;
-    if (unsentSize_ > kMostUnsent)
-        ORVAN_RAISE(QueueingError, "queue size limit reached", diag::SizeInfo(unsentSize_));
+    if (GetUnsentSize() > kMostUnsent)
+        ORVAN_RAISE(QueueingError, "queue size limit reached", diag::SizeInfo(GetUnsentSize()));
     Enqueue(Opcode::Binary, std::move(document));
 }
 
@@ -128,7 +128,7 @@ void Connection::Close(bool discardsQueue)
     if (hasSentClose_)
         return;
     if (discardsQueue)
-        DropOutbound();
+        outbound_.Clear();
     hasSentClose_ = true;
     Enqueue(Opcode::Close, {});
     if (isSending_)
@@ -155,7 +155,7 @@ void Connection::Shutdown()
     socket_.close(error);
     timer_.cancel();
     progressTimer_.cancel();
-    DropOutbound();
+    outbound_.Clear();
     Report(owner, &ConnectionOwner::Ended);
 }
 
@@ -342,7 +342,7 @@ asio::awaitable<void> Connection::ReceiveFrames()
             co_await WaitForNextPoll(proactor_);
         co_await WaitForReader();
         const std::size_t size = co_await Read("Frame receive", packetizer_->GetStreamBuffer());
-        readWhileBehind_ = unsentSize_ > settings_->DocumentLimit() ? readWhileBehind_ + size : 0;
+        readWhileBehind_ = GetUnsentSize() > settings_->DocumentLimit() ? readWhileBehind_ + size : 0;
         packetizer_->Consume(size);
     }
 }
@@ -353,7 +353,7 @@ asio::awaitable<void> Connection::WaitForReader()
 {
     asio::steady_timer pause(socket_.get_executor());
     const std::size_t limit = settings_->DocumentLimit();
-    while (role_ == Role::Server && owner_ && unsentSize_ > limit && readWhileBehind_ > limit)
+    while (role_ == Role::Server && owner_ && GetUnsentSize() > limit && readWhileBehind_ > limit)
     {
         pause.expires_after(std::chrono::milliseconds(10));
         co_await pause.async_wait(kAwaitable);
@@ -417,7 +417,12 @@ void Connection::Enqueue(Opcode opcode, std::string payload)
         key = std::bit_cast<websocket::MaskingKey>(std::uint32_t(maskingKeys_()));
     OutboundFrame frame(opcode, std::move(payload), key);
     if (isSending_)
-        return Queue(std::move(frame), opcode);
+    {
+        outbound_.Push(std::move(frame), opcode);
+        if (IsBehind())
+            Watch();
+        return;
+    }
     // Most frames fit into the socket, which saves a round through the loop. An error comes again there.
     const Buffers buffers = BuffersOf(frame.Header(), frame.Payload());
     boost::system::error_code ignored;
@@ -425,50 +430,23 @@ void Connection::Enqueue(Opcode opcode, std::string payload)
     if (sentSize == asio::buffer_size(buffers))
         return;
     isSending_ = true;
-    unsentSize_ += frame.Payload().size();
+    sendingSize_ = frame.Payload().size();
     auto send = [self = shared_from_this(), frame = std::move(frame), sentSize]() mutable
     { return self->EndAfterFailure(self->SendFrames(std::move(frame), sentSize)); };
     co_spawn(socket_.get_executor(), std::move(send), asio::detached);
-}
-
-void Connection::Queue(OutboundFrame frame, Opcode opcode)
-{
-    unsentSize_ += frame.Payload().size();
-    if (opcode == Opcode::Pong && pong_)
-    {
-        // Only the latest ping needs an answer, and the place in the queue is as old as the first one's.
-        unsentSize_ -= pong_->Payload().size();
-        *pong_ = std::move(frame);
-        return;
-    }
-    outbound_.push_back(std::move(frame));
-    if (opcode == Opcode::Pong)
-        pong_ = &outbound_.back();
-    if (IsBehind())
-        Watch();
-}
-
-void Connection::DropOutbound()
-{
-    for (const OutboundFrame& frame : std::exchange(outbound_, {}))
-        unsentSize_ -= frame.Payload().size();
-    pong_ = nullptr;
 }
 
 /// Sends the rest of a frame, and all that are queued meanwhile.
 asio::awaitable<void> Connection::SendFrames(OutboundFrame frame, std::size_t sentSize)
 {
     co_await Write("Frame send", Rest(BuffersOf(frame.Header(), frame.Payload()), sentSize));
-    unsentSize_ -= frame.Payload().size();
-    while (!outbound_.empty())
+    while (!outbound_.IsEmpty())
     {
-        if (pong_ == &outbound_.front())
-            pong_ = nullptr;
-        frame = std::move(outbound_.front());
-        outbound_.pop_front();
+        frame = outbound_.Pop();
+        sendingSize_ = frame.Payload().size();
         co_await Write("Frame send", BuffersOf(frame.Header(), frame.Payload()));
-        unsentSize_ -= frame.Payload().size();
     }
+    sendingSize_ = 0;
     isSending_ = false;
     if (hasSentClose_ && hasReceivedClose_)
         Shutdown();
@@ -479,7 +457,7 @@ asio::awaitable<void> Connection::SendFrames(OutboundFrame frame, std::size_t se
 /// Whether the other side has to go on taking what it is sent.
 bool Connection::IsBehind() const
 {
-    return unsentSize_ > settings_->DocumentLimit() || (hasSentClose_ && isSending_);
+    return GetUnsentSize() > settings_->DocumentLimit() || (hasSentClose_ && isSending_);
 }
 
 void Connection::Watch()

@@ -3,6 +3,7 @@
 #include "runtime/bits/network/websocket/handshake.hpp"
 #include "runtime/model/communication/tcp/address.hpp"
 #include "runtime/model/communication/tcp/connection_settings.hpp"
+#include "runtime/model/communication/tcp/outbound_queue.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "runtime/model/diagnostics/logger.hpp"
@@ -11,7 +12,6 @@
 #include <boost/asio/steady_timer.hpp>
 
 #include <array>
-#include <deque>
 #include <memory>
 #include <optional>
 #include <random>
@@ -111,8 +111,8 @@ public:
     std::size_t DocumentLimit() const { return settings_->DocumentLimit(); }
 
     /// Queues a document for an opened connection. Raises LogicError "connection is already closed" after
-    /// Close, and QueueingError while too much waits for the other side. One that reads nothing of it for long
-    /// loses the connection.
+    /// Close, and QueueingError while too much waits for the other side. One that reads nothing of it for
+    /// long loses the connection.
     void Transmit(std::string document);
 
     /// Says goodbye to the other side, behind the queued documents or in place of them. The connection ends
@@ -154,8 +154,9 @@ private:
     void Receive(const Frame& frame);
     void Drop(const std::string& reason);
     void Enqueue(Opcode opcode, std::string payload);
-    void Queue(OutboundFrame frame, Opcode opcode);
-    void DropOutbound();
+
+    std::size_t GetUnsentSize() const { return sendingSize_ + outbound_.GetSize(); }
+
     bool IsBehind() const;
     void Watch();
 
@@ -183,10 +184,9 @@ private:
     std::uint64_t droppedNumber_ = 0;
     std::string failure_;
 
-    std::deque<OutboundFrame> outbound_; ///< behind the one that is being sent
-    OutboundFrame* pong_ = nullptr;      ///< the one among them, if there is one
-    std::size_t unsentSize_ = 0;         ///< of all frames that wait or are being sent
-    std::size_t readWhileBehind_ = 0;    ///< while too much of them waits
+    OutboundQueue outbound_;          ///< behind the one that is being sent
+    std::size_t sendingSize_ = 0;     ///< of that one
+    std::size_t readWhileBehind_ = 0; ///< while too much is unsent
     boost::asio::steady_timer progressTimer_;
     int pausesWithoutProgress_ = 0;
     bool isWatched_ = false;
