@@ -13,6 +13,51 @@ namespace geometry = numeric::geometry;
 namespace solver = physics::solver;
 using physics::ReadVectorTree;
 
+namespace
+{
+
+/// A shape that is to become a body, and where that is described.
+struct Shape
+{
+    const TagTree* tree;
+    TagTree* description;
+};
+
+struct Shapes
+{
+    std::vector<Shape> solids;
+    std::vector<Shape> cloths;
+};
+
+/// Finds the shapes in a graph, and gives the description the same nodes.
+Shapes FindShapes(const TagTree& graph, TagTree& description)
+{
+    Shapes shapes;
+    std::vector<Shape> next{{&graph, &description}};
+    while (!next.empty())
+    {
+        const Shape node = next.back();
+        next.pop_back();
+        const std::string_view kind = Text(*node.tree);
+        if (kind == "Cloth")
+            shapes.cloths.push_back(node);
+        else if (kind == "Guided" || kind == "Rigid" || kind == "Polyhedral")
+            shapes.solids.push_back(node);
+        else if (!kind.empty())
+            ORVAN_RAISE(physics::EngineError, "invalid body type", rt::diag::MakeNameInfo(kind));
+        else
+        {
+            const auto first = static_cast<std::ptrdiff_t>(next.size());
+            for (const auto& [tag, child] : *node.tree)
+                next.push_back({&child, &node.description->Append(tag).tree});
+            std::reverse(next.begin() + first, next.end());
+        }
+    }
+    return shapes;
+}
+
+} // namespace
+
 Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.objects = objects}
 {
     ApplyParameters(physics::MakeDefaultParameters());
@@ -24,58 +69,31 @@ Scene::Scene(const ObjectTree& objects, const TagTree& content) : world_{.object
 
 std::vector<TagTree*> Scene::CreateBodies(const TagTree& graph, TagTree& description)
 {
-    struct Node
-    {
-        const TagTree* shape;
-        TagTree* description;
-    };
-
-    // Cloth comes last, since its wearer must be there.
-    std::vector<Node> solids;
-    std::vector<Node> cloths;
-    std::vector<Node> next{{&graph, &description}};
-    while (!next.empty())
-    {
-        const Node node = next.back();
-        next.pop_back();
-        const std::string_view kind = Text(*node.shape);
-        if (kind == "Cloth")
-            cloths.push_back(node);
-        else if (kind == "Guided" || kind == "Rigid" || kind == "Polyhedral")
-            solids.push_back(node);
-        else if (!kind.empty())
-            ORVAN_RAISE(physics::EngineError, "invalid body type", rt::diag::MakeNameInfo(kind));
-        if (!kind.empty())
-            continue;
-        const auto first = static_cast<std::ptrdiff_t>(next.size());
-        for (const auto& [tag, child] : *node.shape)
-            next.push_back({&child, &node.description->Append(tag).tree});
-        std::reverse(next.begin() + first, next.end());
-    }
-
     static const TagTree mask = geometry::MakeMask({geometry::kPositions, geometry::kTriangles});
     const Body* wearer = nullptr;
     std::vector<TagTree*> descriptions;
-    const auto add = [&](const Node& node, std::unique_ptr<Body> body)
+    const auto add = [&](const Shape& shape, std::unique_ptr<Body> body)
     {
-        const std::string name = std::string(Text(*node.shape)) + "-" + std::to_string(bodies_.size());
-        Assign(*node.description, Text(*node.shape));
-        DocComposer{*node.description}("Name", name)("Mesh");
-        CopyFiltered(Resolve(*node.description, "Mesh"), mask, *node.shape);
-        descriptions.push_back(node.description);
+        const std::string name = std::string(Text(*shape.tree)) + "-" + std::to_string(bodies_.size());
+        Assign(*shape.description, Text(*shape.tree));
+        DocComposer{*shape.description}("Name", name)("Mesh");
+        CopyFiltered(Resolve(*shape.description, "Mesh"), mask, *shape.tree);
+        descriptions.push_back(shape.description);
         bodies_.push_back({name, std::move(body)});
     };
-    for (const Node& node : solids)
+    const Shapes shapes = FindShapes(graph, description);
+    for (const Shape& shape : shapes.solids)
     {
-        add(node, CreateSolid(world_, *node.shape));
+        add(shape, CreateSolid(world_, *shape.tree));
         // It may have been placed.
         bodies_.back().body->GetShape().GetPositions(
-            Fetch(Resolve(*node.description, "Mesh"), geometry::kPositions));
-        if (!wearer && Text(*node.shape) == "Guided")
+            Fetch(Resolve(*shape.description, "Mesh"), geometry::kPositions));
+        if (!wearer && Text(*shape.tree) == "Guided")
             wearer = bodies_.back().body.get();
     }
-    for (const Node& node : cloths)
-        add(node, CreateCloth(world_, wearer, *node.shape));
+    // Cloth comes last, since its wearer must be there.
+    for (const Shape& shape : shapes.cloths)
+        add(shape, CreateCloth(world_, wearer, *shape.tree));
     return descriptions;
 }
 

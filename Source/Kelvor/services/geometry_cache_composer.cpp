@@ -80,6 +80,24 @@ T* MakePart(UGeometryCache& cache, const FName& name)
     return NewObject<T>(&cache, MakeUniqueObjectName(&cache, T::StaticClass(), name), RF_Public);
 }
 
+/// Adds triangles of a geometry whose vertices come next. False if one has a vertex that isn't there.
+bool AppendTriangles(FGeometryCacheMeshData& frame, const GeometryView& view,
+                     std::span<const orvan::numeric::Triangle> triangles, std::size_t material)
+{
+    frame.batchesInfo.push_back({static_cast<std::uint32_t>(frame.indices.size()),
+                                 static_cast<std::uint32_t>(triangles.size()),
+                                 static_cast<std::uint32_t>(material)});
+    const auto firstVertex = static_cast<std::uint32_t>(frame.positions.size());
+    for (const orvan::numeric::Triangle& triangle : triangles)
+    {
+        if (!view.Holds(triangle))
+            return false;
+        for (const int vertex : {triangle.x, triangle.y, triangle.z})
+            frame.indices.push_back(firstVertex + static_cast<std::uint32_t>(vertex));
+    }
+    return true;
+}
+
 /// Makes one mesh of all geometries that have triangles, each with a material of its own. Nothing when their
 /// streams or triangles don't fit, or there is no vertex.
 std::optional<FGeometryCacheMeshData> MakeFrame(const TArray<UKelvorNumericGeometry*>& geometries,
@@ -110,20 +128,10 @@ std::optional<FGeometryCacheMeshData> MakeFrame(const TArray<UKelvorNumericGeome
     frame.indices.reserve(3 * trianglesNum / (cullBackface ? 2 : 1));
     for (const GeometryView& view : views)
     {
-        const auto firstVertex = static_cast<std::uint32_t>(frame.positions.size());
         // The outer faces of cloth come first, then as many inner ones.
         const auto triangles = view.triangles.first(view.triangles.size() / (cullBackface ? 2 : 1));
-        frame.batchesInfo.push_back({static_cast<std::uint32_t>(frame.indices.size()),
-                                     static_cast<std::uint32_t>(triangles.size()),
-                                     static_cast<std::uint32_t>(firstMaterial) +
-                                         static_cast<std::uint32_t>(frame.batchesInfo.size())});
-        for (const orvan::numeric::Triangle& triangle : triangles)
-        {
-            if (!view.Holds(triangle))
-                return std::nullopt;
-            for (const int vertex : {triangle.x, triangle.y, triangle.z})
-                frame.indices.push_back(firstVertex + static_cast<std::uint32_t>(vertex));
-        }
+        if (!AppendTriangles(frame, view, triangles, firstMaterial + frame.batchesInfo.size()))
+            return std::nullopt;
 
         // A stream that only others have is filled up.
         const auto append = [&](auto& target, const auto& stream, bool isWanted, const auto& substitute)

@@ -331,6 +331,30 @@ struct BasicTagTree<Payload>::Children
         }
         std::free(old);
     }
+
+    /// Links copies of somebody else's records exactly as their originals are.
+    void LinkLike(Children& original)
+    {
+        if (original.buckets)
+        {
+            buckets = static_cast<Record**>(std::calloc(original.bucketCount, sizeof(Record*)));
+            if (!buckets)
+                throw std::bad_alloc();
+            bucketCount = original.bucketCount;
+        }
+        for (std::size_t index = 0; index < bucketCount; ++index)
+        {
+            Record** link = Buckets() + index;
+            Record* previous = nullptr;
+            for (const Record* record = original.Buckets()[index]; record; record = record->next)
+            {
+                *link = copied + (record->place - original.first);
+                (*link)->previous = previous;
+                previous = *link;
+                link = &previous->next;
+            }
+        }
+    }
 };
 
 template <typename Payload>
@@ -363,27 +387,7 @@ BasicTagTree<Payload>::BasicTagTree(const BasicTagTree& other) : payload(other.p
                 if (child.tree.Size() > 0)
                     pending.push_back({&child.tree, &to.order[position]->tree});
             }
-
-            // The copies are linked exactly as their originals are.
-            if (from.buckets)
-            {
-                to.buckets = static_cast<Record**>(std::calloc(from.bucketCount, sizeof(Record*)));
-                if (!to.buckets)
-                    throw std::bad_alloc();
-                to.bucketCount = from.bucketCount;
-            }
-            for (std::size_t index = 0; index < from.bucketCount; ++index)
-            {
-                Record** link = to.Buckets() + index;
-                Record* previous = nullptr;
-                for (const Record* record = from.Buckets()[index]; record; record = record->next)
-                {
-                    *link = to.copied + (record->place - from.first);
-                    (*link)->previous = previous;
-                    previous = *link;
-                    link = &previous->next;
-                }
-            }
+            to.LinkLike(from);
         }
     }
     catch (...)
