@@ -69,7 +69,7 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
     {
         std::vector<int> all(sharpEdges_.size());
         std::iota(all.begin(), all.end(), 0);
-        sharpEdgesTree_.emplace(std::move(all), sharpEdges_, starts_);
+        sharpEdgesTree_.emplace(std::move(all), Faces{sharpEdges_, starts_});
     }
 }
 
@@ -142,7 +142,7 @@ void BodySurface::FindParts()
     {
         const bool isClosed =
             std::ranges::all_of(part, [&](int triangle) { return borders_[triangle] == 0; });
-        parts_.push_back({TriangleTree(std::move(part), triangles_, starts_), isClosed});
+        parts_.push_back({TriangleTree(std::move(part), GetStart()), isClosed});
     }
 }
 
@@ -181,18 +181,18 @@ void BodySurface::Move(std::span<const Vector3> positions)
     ComputeNormals();
     for (Part& part : parts_)
     {
-        part.tree.Refit(triangles_, starts_);
+        part.tree.Refit(GetStart());
         part.tree.RefitNormals(faceNormals_);
     }
     if (sharpEdgesTree_)
-        sharpEdgesTree_->Refit(sharpEdges_, starts_);
+        sharpEdgesTree_->Refit({sharpEdges_, starts_});
 }
 
 Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
 {
     Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
     for (const Part& part : parts_)
-        part.tree.Improve(nearest, point, triangles_, starts_);
+        part.tree.Improve(nearest, point, GetStart());
     if (nearest.triangle < 0)
         return {};
 
@@ -233,8 +233,8 @@ std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reac
         reach = std::min(reach, kDeepestOfOpenParts);
     Nearest nearest = {.squaredDistance = reach * reach};
     if (numeric::geometry::IsInside(likelyTriangle, triangles_.size()))
-        Try(likelyTriangle, nearest, point, triangles_, starts_);
-    parts_[part].tree.Improve(nearest, point, triangles_, starts_);
+        Try(likelyTriangle, nearest, point, GetStart());
+    parts_[part].tree.Improve(nearest, point, GetStart());
     return MakeTouch(nearest, point);
 }
 
@@ -243,8 +243,7 @@ std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, co
     constexpr float kReach = 2;
     Nearest nearest = {.squaredDistance = kReach * kReach};
     constexpr float kMostAlike = 0.5f;
-    parts_[part].tree.ImproveTurned(nearest, point, touch.normal, kMostAlike, triangles_, starts_,
-                                    faceNormals_);
+    parts_[part].tree.ImproveTurned(nearest, point, touch.normal, kMostAlike, GetStart(), faceNormals_);
     return MakeTouch(nearest, point);
 }
 
@@ -253,7 +252,7 @@ std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach) const
     if (!sharpEdgesTree_)
         return std::nullopt;
     Nearest nearest = {.squaredDistance = reach * reach};
-    sharpEdgesTree_->Improve(nearest, point, sharpEdges_, starts_);
+    sharpEdgesTree_->Improve(nearest, point, {sharpEdges_, starts_});
     if (nearest.triangle < 0)
         return std::nullopt;
     const auto& [a, b, c] = sharpEdges_[nearest.triangle];

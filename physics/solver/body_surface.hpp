@@ -61,6 +61,8 @@ public:
     Carriage FindCarriage(Lanes point, Lanes origin) const;
 
 private:
+    Faces GetStart() const { return {triangles_, starts_}; }
+
     struct Part
     {
         TriangleTree tree;

@@ -67,9 +67,9 @@ Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c)
     return make(areaAtB * scale, areaAtC * scale);
 }
 
-void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-         std::span<const Lanes> positions)
+void Try(int triangle, Nearest& nearest, Lanes point, const Faces& faces)
 {
+    const auto& [triangles, positions] = faces;
     const auto& [a, b, c] = triangles[triangle];
     Nearest candidate = FindNearest(point, positions[a], positions[b], positions[c]);
     if (!(candidate.squaredDistance < nearest.squaredDistance * kTie))
@@ -82,10 +82,9 @@ void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::T
     nearest = candidate;
 }
 
-TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Triangle> triangles,
-                           std::span<const Lanes> positions)
-    : members_(std::move(members))
+TriangleTree::TriangleTree(std::vector<int> members, const Faces& faces) : members_(std::move(members))
 {
+    const auto& [triangles, positions] = faces;
     const int count = static_cast<int>(members_.size());
     int size = 4;
     for (; size < count; size *= 4)
@@ -127,7 +126,7 @@ TriangleTree::TriangleTree(std::vector<int> members, std::span<const numeric::Tr
         self(self, middle, last, nodeSize);
     };
     split(split, 0, count, size);
-    Refit(triangles, positions);
+    Refit(faces);
 }
 
 TriangleTree::Box TriangleTree::Enclose(const Boxes& boxes)
@@ -173,15 +172,15 @@ void TriangleTree::FitBoxes(std::vector<Boxes>& boxes, const GetBox& getBox)
     }
 }
 
-void TriangleTree::Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions)
+void TriangleTree::Refit(const Faces& faces)
 {
     FitBoxes(boxes_,
              [&](int triangle)
              {
-                 const auto& [x, y, z] = triangles[triangle];
-                 const Lanes a = positions[x];
-                 const Lanes b = positions[y];
-                 const Lanes c = positions[z];
+                 const auto& [x, y, z] = faces.triangles[triangle];
+                 const Lanes a = faces.positions[x];
+                 const Lanes b = faces.positions[y];
+                 const Lanes c = faces.positions[z];
                  return Box{_mm_min_ps(a, _mm_min_ps(b, c)), _mm_max_ps(a, _mm_max_ps(b, c))};
              });
 }
@@ -192,8 +191,8 @@ void TriangleTree::RefitNormals(std::span<const Lanes> normals)
 }
 
 template <typename Select, typename Accept>
-void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                          std::span<const Lanes> positions, const Select& select, const Accept& accept) const
+void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, const Select& select,
+                          const Accept& accept) const
 {
     struct Entry
     {
@@ -220,7 +219,7 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric
         {
             const int triangle = members_[node - firstLeaf_];
             if (triangle != nearest.triangle && accept(triangle))
-                Try(triangle, nearest, point, triangles, positions);
+                Try(triangle, nearest, point, faces);
             node = takeNext();
             continue;
         }
@@ -251,16 +250,14 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, std::span<const numeric
     }
 }
 
-void TriangleTree::Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                           std::span<const Lanes> positions) const
+void TriangleTree::Improve(Nearest& nearest, Lanes point, const Faces& faces) const
 {
     Search(
-        nearest, point, triangles, positions, [](int) { return 15; }, [](int) { return true; });
+        nearest, point, faces, [](int) { return 15; }, [](int) { return true; });
 }
 
 void TriangleTree::ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
-                                 std::span<const numeric::Triangle> triangles,
-                                 std::span<const Lanes> positions, std::span<const Lanes> normals) const
+                                 const Faces& faces, std::span<const Lanes> normals) const
 {
     // On a smooth surface, most nodes have no such triangle.
     const auto findTurned = [&](int node)
@@ -271,9 +268,9 @@ void TriangleTree::ImproveTurned(Nearest& nearest, Lanes point, Lanes direction,
             least += _mm_min_ps(low[axis] * direction[axis], high[axis] * direction[axis]);
         return _mm_movemask_ps(_mm_cmplt_ps(least, Lanes{} + limit));
     };
-    Search(nearest, point, triangles, positions, findTurned,
+    Search(nearest, point, faces, findTurned,
            [&](int triangle)
-           { return Dot(point - positions[triangles[triangle].x], normals[triangle]) > 0; });
+           { return Dot(point - faces.positions[faces.triangles[triangle].x], normals[triangle]) > 0; });
 }
 
 } // namespace orvan::physics::solver

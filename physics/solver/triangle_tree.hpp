@@ -27,36 +27,39 @@ inline Lanes ComputeNormal(const numeric::Triangle& triangle, std::span<const La
     return Cross(positions[triangle.y] - first, positions[triangle.z] - first);
 }
 
+/// Triangles, and where their corners are.
+struct Faces
+{
+    std::span<const numeric::Triangle> triangles;
+    std::span<const Lanes> positions;
+};
+
 /// Points this much farther away than the nearest one may be the same point, seen from another triangle.
 inline constexpr float kTie = 1 + 1e-5f;
 
 /// Takes the triangle's nearest point if it is nearer than the given one. Of several triangles that have it
 /// in common, this is the one whose plane is farthest away: its side tells whether the point is inside.
-void Try(int triangle, Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-         std::span<const Lanes> positions);
+void Try(int triangle, Nearest& nearest, Lanes point, const Faces& faces);
 
 /// Finds triangles near a point, however large they are, while they move.
 class TriangleTree
 {
 public:
     /// Triangles are known by their places in the whole list, of which `members` are in the tree.
-    TriangleTree(std::vector<int> members, std::span<const numeric::Triangle> triangles,
-                 std::span<const Lanes> positions);
+    TriangleTree(std::vector<int> members, const Faces& faces);
 
     /// To be called when the positions have changed.
-    void Refit(std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions);
+    void Refit(const Faces& faces);
 
     /// To be called when the normals of the triangles have changed.
     void RefitNormals(std::span<const Lanes> normals);
 
     /// Tries all triangles that may be nearer.
-    void Improve(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                 std::span<const Lanes> positions) const;
+    void Improve(Nearest& nearest, Lanes point, const Faces& faces) const;
 
     /// The same for those which have the point in front of them, and whose normals have a product with the
     /// direction that is below the limit.
-    void ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit,
-                       std::span<const numeric::Triangle> triangles, std::span<const Lanes> positions,
+    void ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit, const Faces& faces,
                        std::span<const Lanes> normals) const;
 
 private:
@@ -84,8 +87,8 @@ private:
     /// Tries the triangles that accept(triangle) doesn't leave out, in those children of each node whose bits
     /// are set in select(node).
     template <typename Select, typename Accept>
-    void Search(Nearest& nearest, Lanes point, std::span<const numeric::Triangle> triangles,
-                std::span<const Lanes> positions, const Select& select, const Accept& accept) const;
+    void Search(Nearest& nearest, Lanes point, const Faces& faces, const Select& select,
+                const Accept& accept) const;
 
     /// In the order of the leaves.
     std::vector<int> members_;
