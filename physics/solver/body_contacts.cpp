@@ -82,8 +82,12 @@ void BodyContacts::Find(Lanes position, float way, std::span<const BodySurface* 
                 Add(*opposite, body, part);
         }
         const auto edge = body->FindEdge(position, kReach);
-        if (edge && bodiesNum_ > 0 && bodies_[0].height >= 0)
-            Add(*edge, body, kEdges);
+        if (!edge || bodiesNum_ == 0 || bodies_[0].height < 0)
+            continue;
+        Add(*edge, body, kEdges);
+        // A plate has two of them. Pushed by either in turn, cloth would tremble.
+        if (const auto other = body->FindEdge(position, kReach, &*edge))
+            Add(*other, body, kEdges);
     }
     reach_ = kReach;
     if (bodiesNum_ > 0)
@@ -100,6 +104,18 @@ float BodyContacts::Push(Particle& particle, float progress, float substep, floa
     if (bodiesNum_ > 1 && !bodies_[0].isEdge && !bodies_[1].isEdge &&
         Dot(bodies_[0].normal, bodies_[1].normal) < kOpposite)
         distance = std::min(distance, (measure(bodies_[0]) + measure(bodies_[1])) / 2); // squeezed in between
+
+    // Between two edges, there may be no place that is far enough away from both.
+    float toEdges = 0;
+    int edgesNum = 0;
+    for (const Contact& body : std::span(bodies_, bodiesNum_))
+        if (body.isEdge)
+        {
+            toEdges += measure(body);
+            ++edgesNum;
+        }
+    if (edgesNum > 1)
+        edgeDistance = std::min(edgeDistance, toEdges / static_cast<float>(edgesNum));
 
     float pushed = 0;
     for (const Contact& body : std::span(bodies_, bodiesNum_))

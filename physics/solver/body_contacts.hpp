@@ -49,7 +49,7 @@ private:
         int triangle;
     };
 
-    static constexpr int kMostBodies = 3;
+    static constexpr int kMostBodies = 4;
 
     void Add(const Touch& touch, const BodySurface* body, std::size_t part);
 

@@ -247,12 +247,17 @@ std::optional<Touch> BodySurface::FindOpposite(std::size_t part, Lanes point, co
     return MakeTouch(nearest, point);
 }
 
-std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach) const
+std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach, const Touch* found) const
 {
+    constexpr float kMostAlike = 0.9f;
     if (!sharpEdgesTree_)
         return std::nullopt;
     Nearest nearest = {.squaredDistance = reach * reach};
-    sharpEdgesTree_->Improve(nearest, point, {sharpEdges_, starts_});
+    const Faces edges = {sharpEdges_, starts_};
+    if (found)
+        sharpEdgesTree_->ImproveBeside(nearest, point, found->normal, kMostAlike, edges);
+    else
+        sharpEdgesTree_->Improve(nearest, point, edges);
     if (nearest.triangle < 0)
         return std::nullopt;
     const auto& [a, b, c] = sharpEdges_[nearest.triangle];

@@ -54,8 +54,9 @@ public:
     std::optional<Touch> FindOpposite(std::size_t part, Lanes point, const Touch& touch) const;
 
     /// The nearest place on a sharp edge. Vertices on both sides of it may touch nothing else while the
-    /// threads between them cut through the body.
-    std::optional<Touch> FindEdge(Lanes point, float reach) const;
+    /// threads between them cut through the body. After one was found, this finds another one that is in
+    /// another direction.
+    std::optional<Touch> FindEdge(Lanes point, float reach, const Touch* found = nullptr) const;
 
     /// How the place next to a point goes along in the current motion.
     Carriage FindCarriage(Lanes point, Lanes origin) const;

@@ -349,8 +349,14 @@ void ClothContacts::Add(const Search& search, Block& block, const Contact& conta
         const Lanes distance = positions[contact.vertices[corner]] - positions[contact.vertices[0]];
         block.squaredExtent = std::max(block.squaredExtent, Dot(distance, distance));
     }
-    block.contacts.push_back(contact);
-    block.contacts.back().force = *contact.load;
+    Contact& added = block.contacts.emplace_back(contact);
+    added.force = *contact.load;
+    if (clothAt_[contact.vertices[0]] != clothAt_[contact.vertices[2]])
+        return; // layers have room
+    float squaredSpeed = 0;
+    for (const int vertex : contact.vertices)
+        squaredSpeed = std::max(squaredSpeed, Dot(velocities[vertex], velocities[vertex]));
+    added.liveliness = std::min(1.0f, squaredSpeed / (tuning::kLively * tuning::kLively));
 }
 
 /// Sorts contacts by cubes of space that are wider than any of them. Of cubes whose places are both even or
@@ -406,7 +412,7 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
 }
 
 void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
-                         float seconds, bool withFriction)
+                         float seconds, bool hasWeight)
 {
     // What is soon done isn't worth waking other threads for.
     constexpr int kFewest = 300;
@@ -419,15 +425,15 @@ void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, 
                   [&](int first, int last)
                   {
                       for (int contact = phase[first].first; contact < phase[last - 1].last; ++contact)
-                          Push(contacts_[contact], positions, previous, pulls, seconds, withFriction);
+                          Push(contacts_[contact], positions, previous, pulls, seconds, hasWeight);
                   });
     }
 }
 
 void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous,
-                         std::span<Lanes> pulls, float seconds, bool withFriction) const
+                         std::span<Lanes> pulls, float seconds, bool hasWeight) const
 {
-    const auto& [vertices, weights, normal, distance, material, force, load] = contact;
+    const auto& [vertices, weights, normal, distance, material, force, load, liveliness] = contact;
     const Lanes way = Sum(vertices, weights, positions);
     const float missing = distance - Dot(way, normal);
     if (missing <= 0 && Dot(force, normal) <= 0)
@@ -447,15 +453,18 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
     const Lanes wanted = force * squaredTime +
                          (normal * (gap * tuning::kReleased) - motion * tuning::kForceShare) / resistance;
     const float pressed = std::max(0.0f, Dot(wanted, normal));
-    const float friction = withFriction ? material->dynamicFriction : 0;
+    const float friction = hasWeight ? material->dynamicFriction : 0;
     Lanes grip = wanted - normal * Dot(wanted, normal);
     grip *= std::min(1.0f, friction * pressed / (Length(grip) + 1e-9f));
     const Lanes pull = normal * pressed + grip;
     contact.force = pull / squaredTime;
 
     const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
-    const float shifted =
-        std::min(std::max(missing - stopped, 0.0f) * tuning::kUndone, tuning::kUndo * seconds);
+    const float overlap = std::max(missing - stopped, 0.0f);
+    const float undone =
+        hasWeight ? std::max(overlap * liveliness, overlap - distance * (1 - tuning::kRestingDistance))
+                  : overlap;
+    const float shifted = std::min(undone * tuning::kUndone, tuning::kUndo * seconds);
     const float left = friction * (pressed * resistance + stopped) - Length(grip) * resistance;
     const float held = std::clamp(left / (Length(slip) + 1e-9f), 0.0f, 1.0f);
     const Lanes shift = (normal * (stopped + shifted) - slip * held) / resistance;

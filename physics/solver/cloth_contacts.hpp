@@ -27,9 +27,10 @@ public:
     void Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves);
 
     /// Pushes apart what is too near. `previous` is where the vertices were before the sub-step. Adds what
-    /// contacts carry on to `pulls`, as masses times ways.
+    /// contacts carry on to `pulls`, as masses times ways. Without weight, cloth is sewn or put on, and has
+    /// to find its place, without friction.
     void Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls, float seconds,
-              bool withFriction);
+              bool hasWeight);
 
     /// Stores the forces with the cloths.
     void Keep() const;
@@ -53,6 +54,8 @@ private:
         Lanes force;
         /// Where the force is kept.
         Lanes* load;
+        /// From 0, where cloth is at rest and may stay nearer to itself, to 1.
+        float liveliness = 1;
     };
 
     struct Search;
@@ -86,7 +89,7 @@ private:
     void Add(const Search& search, Block& block, const Contact& contact) const;
     void Arrange(std::span<const Lanes> positions);
     void Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
-              float seconds, bool withFriction) const;
+              float seconds, bool hasWeight) const;
 
     PointGrid grid_;
     /// Of each vertex.

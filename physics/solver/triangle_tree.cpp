@@ -273,4 +273,19 @@ void TriangleTree::ImproveTurned(Nearest& nearest, Lanes point, Lanes direction,
            { return Dot(point - faces.positions[faces.triangles[triangle].x], normals[triangle]) > 0; });
 }
 
+void TriangleTree::ImproveBeside(Nearest& nearest, Lanes point, Lanes direction, float limit,
+                                 const Faces& faces) const
+{
+    const std::span<const Lanes> positions = faces.positions;
+    Search(
+        nearest, point, faces, [](int) { return 15; },
+        [&](int triangle)
+        {
+            const auto& [a, b, c] = faces.triangles[triangle];
+            const Nearest place = FindNearest(point, positions[a], positions[b], positions[c]);
+            const Lanes way = point - Interpolate(place.weights, positions[a], positions[b], positions[c]);
+            return Dot(Normalized(way), direction) < limit;
+        });
+}
+
 } // namespace orvan::physics::solver
