@@ -1,8 +1,6 @@
-#include "samples/studio/picture.hpp"
+#include "samples/studio/editor/picture.hpp"
 
 #include "numeric/geometry/bounds.hpp"
-#include "numeric/geometry/normals.hpp"
-#include "runtime/bits/error/error.hpp"
 #include "samples/studio/smooth_step.hpp"
 
 #include <tbb/parallel_for.h>
@@ -10,8 +8,6 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
-#include <fstream>
-#include <zlib.h>
 
 namespace orvan::studio
 {
@@ -182,12 +178,6 @@ public:
 
     void Draw(const Model& model)
     {
-        std::vector<Vector3> normals(model.normals.begin(), model.normals.end());
-        if (normals.empty())
-        {
-            normals.resize(model.positions.size());
-            numeric::geometry::AccumulateTriangleNormals(normals, model.triangles, model.positions);
-        }
         std::vector<Vector3> places;
         for (const Vector3& position : model.positions)
             places.push_back(Project(position));
@@ -195,11 +185,11 @@ public:
                  [&](int top, int bottom)
                  {
                      for (const Triangle& triangle : model.triangles)
-                         Draw(model, triangle, normals, places, top, bottom);
+                         Draw(model, triangle, places, top, bottom);
                  });
     }
 
-    void DrawFloor(float floorHeight)
+    void DrawFloor()
     {
         constexpr float kFarthest = 2500;
         constexpr Vector3 kColor = {0.80f, 0.79f, 0.77f};
@@ -209,7 +199,7 @@ public:
                 const Vector3 ray = forward_ +
                                     right_ * ((static_cast<float>(x) + 0.5f - middle_.x) / scale_) -
                                     up_ * ((static_cast<float>(y) + 0.5f - middle_.y) / scale_);
-                const float depth = (floorHeight - eye_.y) / ray.y;
+                const float depth = -eye_.y / ray.y;
                 Sample& sample = samples_[y * width_ + x];
                 if (!(depth > 0 && depth < std::min(sample.depth, kFarthest)))
                     continue;
@@ -249,15 +239,15 @@ private:
                 depth};
     }
 
-    void Draw(const Model& model, const Triangle& triangle, std::span<const Vector3> normals,
-              std::span<const Vector3> places, int top, int bottom)
+    void Draw(const Model& model, const Triangle& triangle, std::span<const Vector3> places, int top,
+              int bottom)
     {
         constexpr float kNearest = 1;
         constexpr float kInnerSide = 0.75f; // is darker
         const auto corners = CornersOf(triangle, places);
         if (std::min({corners[0].z, corners[1].z, corners[2].z}) < kNearest)
             return;
-        const auto [a, b, c] = CornersOf(triangle, model.positions);
+        const auto [a, b, c] = CornersOf<Vector3>(triangle, model.positions);
         const bool isBack = Dot(Cross(b - a, c - a), a - eye_) > 0;
         Rasterize(
             corners, width_, top, bottom,
@@ -270,12 +260,10 @@ private:
                 if (depth >= sample.depth)
                     return;
                 const Vector3 weights = shares * depth;
-                const Vector3 normal = Normalized(InterpolateIn(triangle, weights, normals));
+                const Vector3 normal = Normalized(InterpolateIn<3>(triangle, weights, model.normals));
                 const Vector2 uv =
-                    model.uvs.empty() ? Vector2{} : InterpolateIn(triangle, weights, model.uvs);
-                Vector3 color = model.texture(uv) * (isBack ? kInnerSide : 1);
-                if (!model.colors.empty())
-                    color *= InterpolateIn(triangle, weights, model.colors);
+                    model.uvs.empty() ? Vector2{} : InterpolateIn<2>(triangle, weights, model.uvs);
+                const Vector3 color = model.texture(uv) * (isBack ? kInnerSide : 1);
                 sample = {depth, Interpolate(weights, a, b, c), isBack ? normal * -1 : normal, color, 0};
             });
     }
@@ -321,43 +309,30 @@ private:
     std::vector<Sample> samples_;
 };
 
-void WriteNumber(std::string& target, std::uint32_t number)
+std::uint8_t ToByte(float part)
 {
-    for (const int shift : {24, 16, 8, 0})
-        target.push_back(static_cast<char>(number >> shift));
-}
-
-std::string MakeChunk(const std::string& name, const std::string& content)
-{
-    std::string chunk;
-    WriteNumber(chunk, static_cast<std::uint32_t>(content.size()));
-    const std::string checked = name + content;
-    chunk += checked;
-    WriteNumber(chunk, static_cast<std::uint32_t>(
-                           crc32(0, reinterpret_cast<const Bytef*>(checked.data()), checked.size())));
-    return chunk;
+    constexpr float kGamma = 1.9f;
+    return static_cast<std::uint8_t>(255 * std::pow(part, 1 / kGamma) + 0.5f);
 }
 
 } // namespace
 
-Picture::Picture(int width, int height) : width_(width), height_(height), pixels_(3 * width * height, 255) {}
-
-void Picture::Draw(const Frame& frame, const Camera& camera, std::span<const Model> models, float floorHeight)
+codec::Image DrawPicture(int width, int height, const Camera& camera, std::span<const Model> models)
 {
-    View view(frame.width * kSampling, frame.height * kSampling, camera);
+    View view(width * kSampling, height * kSampling, camera);
     ShadowMap shadows(view.GetLight(), camera.target);
     for (const Model& model : models)
     {
         view.Draw(model);
         shadows.Draw(model);
     }
-    view.DrawFloor(floorHeight);
+    view.DrawFloor();
 
-    constexpr float kGamma = 1.9f;
-    tbb::parallel_for(0, frame.height,
+    codec::Image picture = codec::MakeImage(codec::PixelFormat::Bgra8, width, height);
+    tbb::parallel_for(0, height,
                       [&](int y)
                       {
-                          for (int x = 0; x < frame.width; ++x)
+                          for (int x = 0; x < width; ++x)
                           {
                               Vector3 sum = {};
                               for (int sample = 0; sample < kSampling * kSampling; ++sample)
@@ -365,40 +340,12 @@ void Picture::Draw(const Frame& frame, const Camera& camera, std::span<const Mod
                                              view.Shade(x * kSampling + sample % kSampling,
                                                         y * kSampling + sample / kSampling, shadows));
                               const Vector3 mean = sum / (kSampling * kSampling);
-                              unsigned char* const pixel =
-                                  pixels_.data() + 3 * ((frame.y + y) * width_ + frame.x + x);
-                              std::ranges::transform(std::array{mean.x, mean.y, mean.z}, pixel,
-                                                     [](float part) {
-                                                         return static_cast<unsigned char>(
-                                                             255 * std::pow(part, 1 / kGamma) + 0.5f);
-                                                     });
+                              std::ranges::copy(std::array{ToByte(mean.z), ToByte(mean.y), ToByte(mean.x),
+                                                           std::uint8_t{255}},
+                                                picture.pixels.begin() + 4 * (y * width + x));
                           }
                       });
-}
-
-void Picture::Save(const std::filesystem::path& path) const
-{
-    std::string rows;
-    for (int y = 0; y < height_; ++y)
-    {
-        rows.push_back(0); // not filtered
-        rows.append(reinterpret_cast<const char*>(pixels_.data()) + 3 * width_ * y, 3 * width_);
-    }
-    uLongf size = compressBound(rows.size());
-    std::string compressed(size, 0);
-    compress(reinterpret_cast<Bytef*>(compressed.data()), &size, reinterpret_cast<const Bytef*>(rows.data()),
-             rows.size());
-    compressed.resize(size);
-
-    std::string header;
-    WriteNumber(header, width_);
-    WriteNumber(header, height_);
-    header += std::string("\x08\x02\0\0\0", 5); // eight bits for each of red, green and blue
-    std::ofstream file(path, std::ios::binary);
-    file << "\x89PNG\r\n\x1a\n"
-         << MakeChunk("IHDR", header) << MakeChunk("IDAT", compressed) << MakeChunk("IEND", "");
-    if (!file.flush())
-        ORVAN_RAISE(rt::diag::IoError, "failed to write picture", rt::diag::MakeSourceInfo(path.string()));
+    return picture;
 }
 
 } // namespace orvan::studio
