@@ -55,11 +55,8 @@ public:
 
     FWorldContext& GetEditorWorldContext() { return editorWorld_; }
 
-    /// A game that is played within the editor: null when there are fewer.
-    FWorldContext* GetPIEWorldContext(std::size_t instance = 0)
-    {
-        return instance < playWorlds.size() ? &playWorlds[instance] : nullptr;
-    }
+    /// The first game that is played within the editor, or null.
+    FWorldContext* GetPIEWorldContext() { return playWorlds.empty() ? nullptr : &playWorlds[0]; }
 
     /// Selects or deselects. What can't be seen is only selected on demand, and what is so already counts as
     /// a change only when a refresh is forced. Null does nothing.

@@ -285,8 +285,6 @@ public:
     /// Such as "/Script/Engine.Actor".
     FString GetPathName() const override;
 
-    const UClass* GetSuperClass() const { return record_.super; }
-
     const FClassRecord& GetRecord() const { return record_; }
 
     bool Has(EClassFlags flag) const { return (record_.flags & flag) != 0; }

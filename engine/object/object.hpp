@@ -241,9 +241,6 @@ public:
 
     explicit operator bool() const { return Get() != nullptr; }
 
-    /// Whether it has ever referred to an object.
-    bool IsSet() const { return id_ != 0; }
-
     friend bool operator==(const TWeakObjectPtr& left, const TWeakObjectPtr& right)
     {
         return left.id_ == right.id_;

@@ -128,8 +128,6 @@ public:
     /// From the component to the world.
     const FTransform& GetComponentTransform() const { return worldTransform_; }
 
-    const FVector& GetComponentScale() const { return worldTransform_.scale; }
-
     /// From the component to what it is attached to, or to the world.
     const FTransform& GetRelativeTransform() const { return relativeTransform_; }
 

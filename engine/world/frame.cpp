@@ -6,21 +6,15 @@
 #include "engine/world/world.hpp"
 #include "runtime/bits/error/error.hpp"
 
-bool FTSTicker::FDelegateHandle::IsValid() const
-{
-    const std::shared_ptr<FElement> element = element_.lock();
-    return element && element->isRegistered;
-}
-
 FTSTicker& FTSTicker::GetCoreTicker()
 {
     static FTSTicker ticker;
     return ticker;
 }
 
-FTSTicker::FDelegateHandle FTSTicker::Add(std::function<bool(float)> function, float delay)
+FTSTicker::FDelegateHandle FTSTicker::Add(std::function<bool(float)> function)
 {
-    const auto element = std::make_shared<FElement>(FElement{std::move(function), delay});
+    const auto element = std::make_shared<FElement>(FElement{std::move(function)});
     elements_.Add(element);
     FDelegateHandle handle;
     handle.element_ = element;
@@ -38,12 +32,10 @@ void FTSTicker::Tick(float seconds)
     elements_.Visit(
         [seconds](const std::shared_ptr<FElement>& element)
         {
-            element->elapsed += seconds;
-            if (!element->isRegistered || element->elapsed < element->delay)
-                return element->isRegistered;
+            if (!element->isRegistered)
+                return false;
             bool goesOn = true;
-            Guard("A function of the core ticker",
-                  [&] { goesOn = element->function(std::exchange(element->elapsed, 0.0f)); });
+            Guard("A function of the core ticker", [&] { goesOn = element->function(seconds); });
             element->isRegistered = element->isRegistered && goesOn;
             return element->isRegistered;
         });

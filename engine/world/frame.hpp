@@ -30,9 +30,6 @@ public:
     class FDelegateHandle
     {
     public:
-        /// Whether the function is still registered.
-        bool IsValid() const;
-
         void Reset() { element_.reset(); }
 
     private:
@@ -43,15 +40,13 @@ public:
 
     static FTSTicker& GetCoreTicker();
 
-    /// Calls `function(seconds)` whenever the delay has passed, with the seconds since its last call, until
-    /// it answers false or its owner, a weak pointer, is gone. Without a delay that is each frame from the
-    /// next one on.
+    /// Calls `function(seconds)` in each frame from the next one on, until it answers false or its owner, a
+    /// weak pointer, is gone.
     template <typename WeakPointer, typename Function>
-    FDelegateHandle AddTicker(WeakPointer owner, Function function, float delay = 0)
+    FDelegateHandle AddTicker(WeakPointer owner, Function function)
     {
         return Add([owner = std::move(owner), function = std::move(function)](float seconds) mutable
-                   { return owner.Get() && function(seconds); },
-                   delay);
+                   { return owner.Get() && function(seconds); });
     }
 
     /// Does nothing when the function is no longer registered.
@@ -64,12 +59,10 @@ private:
     struct FElement
     {
         std::function<bool(float)> function;
-        float delay;
-        float elapsed = 0;
         bool isRegistered = true;
     };
 
-    FDelegateHandle Add(std::function<bool(float)> function, float delay);
+    FDelegateHandle Add(std::function<bool(float)> function);
 
     TBindingList<std::shared_ptr<FElement>> elements_;
 };

@@ -63,7 +63,6 @@ struct FHitResult
     /// Where the thing that was moved along the line has come to rest; a mere line leaves them.
     FVector location = {0, 0, 0};
     FVector normal = {0, 0, 0};
-    bool isBlockingHit = false;
 };
 
 /// How a component is drawn. A change shows once its render state is marked.

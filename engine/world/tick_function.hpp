@@ -66,8 +66,6 @@ public:
     bool canEverTick = false;
     bool startsWithTickEnabled = true;
 
-    bool IsTickFunctionEnabled() const { return isEnabled_; }
-
     /// Lets a registered function pause.
     void SetTickFunctionEnable(bool isEnabled) { isEnabled_ = isEnabled; }
 

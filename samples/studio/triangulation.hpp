@@ -24,6 +24,6 @@ struct Sheet
 
 /// Fills a closed outline with even triangles of about this side. The outline's points should be as far
 /// apart, and run counter-clockwise. Each of the fixed points inside becomes a corner, too.
-Sheet Triangulate(const Path& outline, float spacing, std::span<const numeric::Vector2> fixed = {});
+Sheet Triangulate(const Path& outline, float spacing, std::span<const numeric::Vector2> fixed);
 
 } // namespace orvan::studio

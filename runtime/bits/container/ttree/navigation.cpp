@@ -315,10 +315,10 @@ const TagTree& EmptyTree()
     return tree;
 }
 
-const TagTree& FindOr(const TagTree& tree, const Path& path, const TagTree& fallback)
+const TagTree& FindOr(const TagTree& tree, const Path& path)
 {
     const TagTree* const node = Find(tree, path);
-    return node ? *node : fallback;
+    return node ? *node : EmptyTree();
 }
 
 template <typename Payload>

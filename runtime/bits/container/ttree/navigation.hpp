@@ -101,8 +101,8 @@ const BasicTagTree<Payload>& Resolve(const BasicTagTree<Payload>& tree, const Pa
 /// An empty tree that is always there.
 const TagTree& EmptyTree();
 
-/// The node at a path, or the fallback, so that a missing section reads as an empty one.
-const TagTree& FindOr(const TagTree& tree, const Path& path, const TagTree& fallback = EmptyTree());
+/// The node at a path, or an empty tree, so that a missing section reads as an empty one.
+const TagTree& FindOr(const TagTree& tree, const Path& path);
 
 /// Makes a path exist and puts the source at its end; without a source it gets or creates the node there.
 /// Raises NavigationError "fail to merge path" when a tag on the way is ambiguous, the combiner refuses, or
