@@ -10,7 +10,7 @@
 #include "numeric/geometry/skinning.hpp"
 #include "numeric/geometry/snapping.hpp"
 #include "numeric/geometry/topology.hpp"
-#include "physics/engine/scene.hpp"
+#include "physics/engine/body.hpp"
 #include "runtime/bits/container/string/format.hpp"
 
 #include <algorithm>

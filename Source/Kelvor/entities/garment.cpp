@@ -2,10 +2,9 @@
 
 #include "Source/Kelvor/system/statistics.hpp"
 #include "engine/object/declare.hpp"
-#include "numeric/geometry/normals.hpp"
 #include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "physics/engine/scene.hpp"
+#include "physics/engine/body.hpp"
 #include "physics/tailor/boundary_properties.hpp"
 #include "physics/tailor/boundary_strip.hpp"
 #include "physics/tailor/fasteners.hpp"

@@ -3,7 +3,7 @@
 #include "engine/object/declare.hpp"
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "physics/engine/scene.hpp"
+#include "physics/engine/body.hpp"
 
 #include <algorithm>
 

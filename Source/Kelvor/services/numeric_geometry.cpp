@@ -3,7 +3,6 @@
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/object/declare.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "runtime/bits/error/error.hpp"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,5 @@
 #include "Source/Kelvor/services/numeric.hpp"
 #include "engine/object/declare.hpp"
-#include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/projection.hpp"
 #include "numeric/geometry/schema.hpp"
 

@@ -17,7 +17,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-using orvan::const_string;
 using orvan::TagTree;
 using orvan::kelvor::Try;
 using orvan::kelvor::TrySetup;

@@ -1,7 +1,6 @@
 #include "Source/Kelvor/services/texture_loading.hpp"
 
 #include "Source/Kelvor/services/texture_dds.hpp"
-#include "Source/Kelvor/system/tarsk.hpp"
 #include "codec/reader.hpp"
 #include "engine/texture/image.hpp"
 #include "runtime/bits/container/string/coerce.hpp"

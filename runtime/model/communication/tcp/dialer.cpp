@@ -1,7 +1,6 @@
 #include "runtime/model/communication/tcp/dialer.hpp"
 
 #include "runtime/bits/container/ttree/error.hpp"
-#include "runtime/bits/time/after.hpp"
 #include "runtime/model/communication/tcp/error_class.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 #include "runtime/model/execution/proactor.hpp"
