@@ -1,6 +1,5 @@
 #include "runtime/bits/container/ttree/serialization/archive.hpp"
 
-#include "runtime/bits/container/ttree/serialization/error.hpp"
 #include "tests/support/document.hpp"
 
 #include <gtest/gtest.h>

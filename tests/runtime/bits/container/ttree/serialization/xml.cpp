@@ -1,4 +1,3 @@
-#include "runtime/bits/container/ttree/serialization/error.hpp"
 #include "tests/support/document.hpp"
 
 #include <gtest/gtest.h>
