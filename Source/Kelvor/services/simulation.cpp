@@ -1,5 +1,6 @@
 #include "Source/Kelvor/services/simulation.hpp"
 
+#include "Source/Kelvor/services/simulation_rendezvous.hpp"
 #include "Source/Kelvor/system/statistics.hpp"
 #include "engine/object/declare.hpp"
 #include "engine/world/frame.hpp"
@@ -9,10 +10,7 @@
 #include "physics/engine/grip.hpp"
 #include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/os/random.hpp"
-#include "runtime/bits/time/after.hpp"
-#include "runtime/model/communication/router.hpp"
 #include "runtime/model/data/document.hpp"
-#include "runtime/model/execution/proactor.hpp"
 
 #include <algorithm>
 #include <cstdlib>
@@ -22,9 +20,7 @@ using orvan::kelvor::Try;
 using orvan::kelvor::TrySetup;
 using orvan::rt::bits::ttree::Tag;
 namespace diag = orvan::rt::diag;
-namespace exec = orvan::rt::exec;
 namespace physics = orvan::physics;
-using namespace std::chrono_literals;
 
 namespace
 {
@@ -209,7 +205,7 @@ void UKelvorSimulationService::Start(EKelvorResult& result)
                 CreateScene(*simulation);
                 const auto isReady = [&]
                 { return simulation_ != simulation || (activeScene_ && activeScene_->GetBodies()); };
-                Rendezvous(Find(GetConfiguration(), kRendezvous / "Start"), isReady);
+                orvan::kelvor::Rendezvous(*this, Find(GetConfiguration(), kRendezvous / "Start"), isReady);
                 if (simulation_ != simulation || !Running())
                     return;
                 TagTree selection;
@@ -464,9 +460,11 @@ void UKelvorSimulationService::EndCycle()
         options = Find(configuration, kRendezvous / "Lead");
     if (!options)
         options = Find(configuration, kRendezvous / "Advance");
-    Rendezvous(
-        options, [this]
-        { return !activeScene_ || !activeScene_->GetBodies() || activeScene_->GetSteps() >= targetSteps_; });
+    orvan::kelvor::Rendezvous(*this, options,
+                              [this] {
+                                  return !activeScene_ || !activeScene_->GetBodies() ||
+                                         activeScene_->GetSteps() >= targetSteps_;
+                              });
     if (!activeScene_ || simulation_ != simulation)
         return;
     RecordDurations(activeScene_->Statistics(orvan::numeric::geometry::SimulationDurations()));
@@ -491,59 +489,6 @@ float UKelvorSimulationService::GetTimeStep()
             return static_cast<float>(steps.number) * steps.seconds;
         },
         static_cast<float>(FApp::FixedDeltaTime));
-}
-
-/// Delivers messages until the condition holds. The options say for how long, and whether giving up is an
-/// error; without them nothing is waited for.
-void UKelvorSimulationService::Rendezvous(const TagTree* options, const std::function<bool()>& isMet) const
-{
-    if (!options || isMet())
-        return;
-    auto timeout = std::chrono::nanoseconds::max();
-    if (const TagTree* const duration = Find(*options, "Timeout"))
-        timeout = orvan::rt::bits::ttree::FetchDuration<std::chrono::nanoseconds>(*duration);
-    const bool isSilent = Find(*options, "Silent") != nullptr;
-    if (!Wait(isMet, timeout) && !isSilent)
-        ORVAN_RAISE(diag::RuntimeError, "simulator did not respond");
-}
-
-bool UKelvorSimulationService::Wait(const std::function<bool()>& isMet,
-                                    std::chrono::nanoseconds timeout) const
-{
-    using Clock = std::chrono::steady_clock;
-    using orvan::rt::bits::time::After;
-    // Peers that never rest get a little more time to let the condition come true.
-    const Clock::time_point deadline = After(timeout);
-    const Clock::time_point lastDeadline = timeout < std::chrono::hours(1) ? deadline + 1s : deadline;
-    constexpr std::uint32_t kMessages = 1000;
-
-    const auto framework = GetTarsk().GetFramework(); // which a handler may release
-    auto& router = Fetch<orvan::rt::comm::Router>(GetObjectTree());
-    auto& proactor = Fetch<exec::Proactor>(GetObjectTree());
-    while (true)
-    {
-        const exec::PollStatus routed = router.Dispatch(kMessages);
-        if (!IsValid())
-            return isMet();
-        const exec::PollStatus polled = proactor.Poll(exec::PollMode::NonBlocking, 1);
-        if (!IsValid())
-            return isMet();
-        if (routed == exec::PollStatus::Stopped || polled == exec::PollStatus::Stopped)
-            return false;
-        const Clock::time_point now = Clock::now();
-        if (routed != exec::PollStatus::Idle || polled != exec::PollStatus::Idle)
-        {
-            if (now < lastDeadline)
-                continue;
-            return isMet();
-        }
-        if (isMet())
-            return true;
-        if (now >= deadline)
-            return false;
-        if (proactor.Poll(exec::PollMode::Blocking, 1, deadline - now) == exec::PollStatus::Stopped)
-            return false;
-    }
 }
 
 void UKelvorSimulationService::SelectPhase(EKelvorResult& result, FString phase, std::int32_t steps)

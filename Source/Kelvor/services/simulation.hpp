@@ -6,8 +6,6 @@
 #include "engine/core/math.hpp"
 #include "engine/world/tick_function.hpp"
 
-#include <chrono>
-#include <functional>
 #include <memory>
 
 namespace orvan::physics
@@ -151,8 +149,6 @@ private:
     void Advance();
     void EndCycle();
     void SelectPhase(const FString& phase, std::int32_t steps);
-    void Rendezvous(const orvan::TagTree* options, const std::function<bool()>& isMet) const;
-    bool Wait(const std::function<bool()>& isMet, std::chrono::nanoseconds timeout) const;
     const orvan::TagTree& GetConfiguration() const;
     UWorld* FindWorld() const;
     UKelvorSimulationEntity* FindEntity(const orvan::physics::Body& body) const;
