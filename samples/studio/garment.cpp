@@ -201,6 +201,77 @@ void AddTriangles(Garment& garment, const EdgePoints& edges)
     garment.held.erase(std::ranges::unique(garment.held).begin(), garment.held.end());
 }
 
+/// The triangles of a sheet, by the cells of a grid.
+class Grid
+{
+public:
+    struct Match
+    {
+        Triangle triangle;
+        Vector3 weights;
+    };
+
+    explicit Grid(const Sheet& sheet) : points_(sheet.points)
+    {
+        for (const Triangle& triangle : sheet.triangles)
+        {
+            const auto& [a, b, c] = triangle;
+            const Vector2 corners[] = {points_[a], points_[b], points_[c]};
+            const auto [left, right] = std::ranges::minmax(corners, {}, &Vector2::x);
+            const auto [bottom, top] = std::ranges::minmax(corners, {}, &Vector2::y);
+            // Points on a curved outline may be a little outside of a coarse triangle.
+            const Vector2 margin = {1, 1};
+            const auto [firstX, firstY] = CellOf(Vector2{left.x, bottom.y} - margin);
+            const auto [lastX, lastY] = CellOf(Vector2{right.x, top.y} + margin);
+            for (int x = firstX; x <= lastX; ++x)
+                for (int y = firstY; y <= lastY; ++y)
+                    triangles_[{x, y}].push_back(triangle);
+        }
+    }
+
+    /// The triangle that holds a point, or the one that it is least outside of. The point must be on the
+    /// sheet.
+    Match Find(const Vector2& point) const
+    {
+        Match best = {};
+        float greatest = -std::numeric_limits<float>::infinity();
+        for (const Triangle& triangle : triangles_.at(CellOf(point)))
+        {
+            const Vector3 weights = WeightsOf(triangle, point);
+            const float least = std::min({weights.x, weights.y, weights.z});
+            if (least <= greatest)
+                continue;
+            greatest = least;
+            best = {triangle, weights};
+        }
+        return best;
+    }
+
+private:
+    using Cell = std::pair<int, int>;
+
+    static Cell CellOf(const Vector2& point)
+    {
+        constexpr float kSize = 3;
+        return {static_cast<int>(std::floor(point.x / kSize)), static_cast<int>(std::floor(point.y / kSize))};
+    }
+
+    Vector3 WeightsOf(const Triangle& triangle, const Vector2& point) const
+    {
+        const Vector2& a = points_[triangle.x];
+        const Vector2 ab = points_[triangle.y] - a;
+        const Vector2 ac = points_[triangle.z] - a;
+        const Vector2 way = point - a;
+        const float area = ab.x * ac.y - ab.y * ac.x;
+        const float second = (way.x * ac.y - way.y * ac.x) / area;
+        const float third = (ab.x * way.y - ab.y * way.x) / area;
+        return {1 - second - third, second, third};
+    }
+
+    std::span<const Vector2> points_;
+    std::map<Cell, std::vector<Triangle>> triangles_;
+};
+
 } // namespace
 
 Garment Sew(const Design& design, float spacing)
@@ -217,56 +288,19 @@ Garment Sew(const Design& design, float spacing)
 
 std::vector<Vector3> Transfer(const Garment& from, std::span<const Vector3> positions, const Garment& to)
 {
-    constexpr float kCellSize = 3;
-    const auto cellOf = [](const Vector2& point)
-    {
-        return std::pair(static_cast<int>(std::floor(point.x / kCellSize)),
-                         static_cast<int>(std::floor(point.y / kCellSize)));
-    };
     std::vector<Vector3> sums(to.positions.size());
     std::vector<float> counts(to.positions.size());
-    for (std::size_t piece = 0; piece < from.pieces.size(); ++piece)
+    for (std::size_t number = 0; number < from.pieces.size(); ++number)
     {
-        const Sheet& sheet = from.pieces[piece].sheet;
-        std::map<std::pair<int, int>, std::vector<Triangle>> triangles;
-        for (const Triangle& triangle : sheet.triangles)
+        const Grid grid(from.pieces[number].sheet);
+        const std::vector<int>& vertices = from.pieces[number].vertices;
+        const Piece& piece = to.pieces[number];
+        for (std::size_t point = 0; point < piece.vertices.size(); ++point)
         {
-            const auto& [a, b, c] = triangle;
-            const Vector2 corners[] = {sheet.points[a], sheet.points[b], sheet.points[c]};
-            const auto [left, right] = std::ranges::minmax(corners, {}, &Vector2::x);
-            const auto [bottom, top] = std::ranges::minmax(corners, {}, &Vector2::y);
-            // Points on a curved outline may be a little outside of a coarse triangle.
-            const Vector2 margin = {1, 1};
-            const auto [firstX, firstY] = cellOf(Vector2{left.x, bottom.y} - margin);
-            const auto [lastX, lastY] = cellOf(Vector2{right.x, top.y} + margin);
-            for (int x = firstX; x <= lastX; ++x)
-                for (int y = firstY; y <= lastY; ++y)
-                    triangles[{x, y}].push_back(triangle);
-        }
-        const std::vector<Vector2>& points = to.pieces[piece].sheet.points;
-        for (std::size_t point = 0; point < points.size(); ++point)
-        {
-            float greatest = -std::numeric_limits<float>::infinity();
-            Vector3 position = {};
-            for (const auto& [a, b, c] : triangles[cellOf(points[point])])
-            {
-                const Vector2 ab = sheet.points[b] - sheet.points[a];
-                const Vector2 ac = sheet.points[c] - sheet.points[a];
-                const Vector2 way = points[point] - sheet.points[a];
-                const float area = ab.x * ac.y - ab.y * ac.x;
-                const float second = (way.x * ac.y - way.y * ac.x) / area;
-                const float third = (ab.x * way.y - ab.y * way.x) / area;
-                const Vector3 weights = {1 - second - third, second, third};
-                const float least = std::min({weights.x, weights.y, weights.z});
-                if (least <= greatest)
-                    continue;
-                greatest = least;
-                const std::vector<int>& vertices = from.pieces[piece].vertices;
-                position = Interpolate(weights, positions[vertices[a]], positions[vertices[b]],
-                                       positions[vertices[c]]);
-            }
-            const int vertex = to.pieces[piece].vertices[point];
-            sums[vertex] += position;
+            const auto [triangle, weights] = grid.Find(piece.sheet.points[point]);
+            const int vertex = piece.vertices[point];
+            sums[vertex] += Interpolate(weights, positions[vertices[triangle.x]],
+                                        positions[vertices[triangle.y]], positions[vertices[triangle.z]]);
             ++counts[vertex];
         }
     }
