@@ -57,48 +57,59 @@ Fitting::Fitting(float spacing, Outfit outfit) : figure_(MakeFigure())
     for (const float current : spacings)
     {
         std::vector<Garment> garments = outfit(current);
-        std::vector<std::vector<Vector3>> positions;
-        for (std::size_t index = 0; index < garments.size(); ++index)
-        {
-            positions.push_back(garments[index].positions);
-            if (garments_.empty())
-                continue;
-            std::vector<Vector3> coarse(garments_[index].positions.size());
-            cloths_[index]->GetPositions(coarse);
-            positions.back() = Transfer(garments_[index], coarse, garments[index]);
-        }
         const bool isFirst = garments_.empty();
+        if (!isFirst)
+            TakeOver(garments);
         garments_ = std::move(garments);
-
-        solver_ = physics::solver::CreateSolver();
-        body_ = &solver_->AddCollider(figure_.positions, figure_.triangles);
-        cloths_.clear();
-        for (std::size_t index = 0; index < garments_.size(); ++index)
-        {
-            const Garment& garment = garments_[index];
-            cloths_.push_back(&solver_->AddCloth(positions[index], garment.triangles));
-            cloths_.back()->SetEdgeLengths(garment.edgeLengths);
-            std::vector<numeric::Edge> buttons;
-            for (const auto& [button, hole] : garment.buttons)
-                buttons.push_back({garment.pieces[button.piece].vertices[button.point],
-                                   garment.pieces[hole.piece].vertices[hole.point]});
-            cloths_.back()->SetFasteners(buttons);
-            cloths_.back()->SetSnaps(
-                *body_, FindSnaps(garment, positions[index], figure_.positions, figure_.triangles));
-        }
-
-        // Sewing goes on without weight, in thick air.
-        const physics::solver::Parameters parameters;
-        physics::solver::Parameters sewing = parameters;
-        sewing.gravity = {};
-        sewing.drag = 20;
-        solver_->SetParameters(sewing);
-        for (int step = 0; step < (isFirst ? 40 : 10); ++step)
-            solver_->Step(0.01f);
-        solver_->SetParameters(parameters);
-        for (int step = 0; step < (isFirst ? 150 : 100); ++step)
-            solver_->Step(0.01f);
+        Dress();
+        Sew(isFirst ? 40 : 10, isFirst ? 150 : 100);
     }
+}
+
+/// Lets garments lie as those of other spacings do that are worn now.
+void Fitting::TakeOver(std::span<Garment> garments) const
+{
+    for (std::size_t index = 0; index < garments.size(); ++index)
+    {
+        std::vector<Vector3> worn(garments_[index].positions.size());
+        cloths_[index]->GetPositions(worn);
+        garments[index].positions = Transfer(garments_[index], worn, garments[index]);
+    }
+}
+
+/// Puts the garments on a figure of their own.
+void Fitting::Dress()
+{
+    solver_ = physics::solver::CreateSolver();
+    body_ = &solver_->AddCollider(figure_.positions, figure_.triangles);
+    cloths_.clear();
+    for (const Garment& garment : garments_)
+    {
+        physics::solver::Cloth& cloth =
+            *cloths_.emplace_back(&solver_->AddCloth(garment.positions, garment.triangles));
+        cloth.SetEdgeLengths(garment.edgeLengths);
+        std::vector<numeric::Edge> buttons;
+        for (const auto& [button, hole] : garment.buttons)
+            buttons.push_back({garment.pieces[button.piece].vertices[button.point],
+                               garment.pieces[hole.piece].vertices[hole.point]});
+        cloth.SetFasteners(buttons);
+        cloth.SetSnaps(*body_, FindSnaps(garment, garment.positions, figure_.positions, figure_.triangles));
+    }
+}
+
+/// Sewing goes on without weight, in thick air, before the cloth hangs down.
+void Fitting::Sew(int sewingSteps, int hangingSteps)
+{
+    const physics::solver::Parameters parameters;
+    physics::solver::Parameters sewing = parameters;
+    sewing.gravity = {};
+    sewing.drag = 20;
+    solver_->SetParameters(sewing);
+    for (int step = 0; step < sewingSteps; ++step)
+        solver_->Step(0.01f);
+    solver_->SetParameters(parameters);
+    for (int step = 0; step < hangingSteps; ++step)
+        solver_->Step(0.01f);
 }
 
 void Fitting::Walk(float seconds)

@@ -35,6 +35,10 @@ public:
     std::span<physics::solver::Cloth* const> GetCloths() const { return cloths_; }
 
 private:
+    void TakeOver(std::span<Garment> garments) const;
+    void Dress();
+    void Sew(int sewingSteps, int hangingSteps);
+
     Figure figure_;
     std::vector<Garment> garments_;
     std::unique_ptr<physics::solver::Solver> solver_;
