@@ -55,10 +55,9 @@ inline constexpr float kUndone = 0.02f;
 inline constexpr float kUndo = 5;
 /// In narrow folds, not all can be undone, and they would tremble for ever, and turn what hangs freely. So
 /// the slower cloth is than this, in cm/s, the nearer it may stay to itself. This is its speed in space: by
-/// that of one side against the other, sleeves and piles cross while they fold slowly. With 5, cloth that has
-/// crossed itself moves on for ever.
-inline constexpr float kLively = 20;
-/// ... but not nearer than this share of the distance. With 0, fine piles cross several times as often.
+/// that of one side against the other, sleeves and piles cross while they fold slowly.
+inline constexpr float kLively = 5;
+/// ... but not nearer than this share of the distance. With 0, fine piles cross ten times as often.
 inline constexpr float kRestingDistance = 0.5f;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
 /// sheets push themselves and spin; with 2.1, more of it crosses.
