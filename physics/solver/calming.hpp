@@ -7,7 +7,8 @@
 namespace orvan::physics::solver
 {
 
-/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says.
+/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says,
+/// and more where they touch cloth.
 ///
 /// This would slow down how a piece of cloth turns as a whole, which it gets back.
 class Calming
@@ -15,9 +16,10 @@ class Calming
 public:
     explicit Calming(const ClothMesh& mesh);
 
-    /// Takes the mesh that it was made for, with values for each of its vertices.
-    void Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> positions,
-               std::span<Lanes> velocities, float seconds);
+    /// Takes the mesh that it was made for, with values for each of its vertices, and two for the loads on
+    /// both of its sides.
+    void Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> loads,
+               std::span<const Lanes> positions, std::span<Lanes> velocities, float seconds);
 
 private:
     void GiveBackTurn(std::span<const int> piece, std::span<const Lanes> positions,

@@ -253,9 +253,11 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         const Lanes face =
             Normalized(WithoutMass(Cross(positions[vertices[2]] - first, positions[vertices[3]] - first)));
         Lanes normal = distance > 1e-3f ? way / distance : face;
+        const int own = vertex - cloth.first;
+        const int load = 2 * own + side;
         if (&cloth == &otherCloth)
         {
-            if (std::abs(Dot(normal, normals[other])) < tuning::kUpright)
+            if (std::abs(Dot(normal, normals[other])) < tuning::kUpright && !cloth.IsLoaded(load))
                 return;
         }
         else if (Dot(normal, face) * (side ? -1 : 1) < 0)
@@ -265,11 +267,10 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
                 return;
             normal = -normal;
         }
-        const int own = vertex - cloth.first;
         const Material& material = cloth.materials[own];
         Add(search, block,
             {vertices, weights, normal, GetDistance(cloth, otherCloth, material), &material, Lanes{},
-             &cloth.loads[2 * own + side]});
+             &cloth.loads[load]});
     };
     for (int vertex = block.first; vertex < block.last; ++vertex)
         for (const int side : {0, 1})
@@ -317,7 +318,8 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
                     continue;
                 Lanes normal = way / std::sqrt(squaredDistance);
                 const float upright = Dot(normal, normals[other]);
-                if (std::abs(upright) < (isOwn ? tuning::kUpright : tuning::kUprightEdges))
+                if (std::abs(upright) < (isOwn ? tuning::kUpright : tuning::kUprightEdges) &&
+                    !(isOwn && cloth.IsLoaded(load)))
                     continue;
                 if (!isOwn && upright * (side ? -1 : 1) < 0)
                     normal = -normal;
@@ -462,7 +464,8 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
     const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
     const float overlap = std::max(missing - stopped, 0.0f);
     const float undone =
-        hasWeight ? std::max(overlap * liveliness, overlap - distance * (1 - tuning::kRestingDistance))
+        hasWeight ? std::max(overlap * liveliness,
+                             overlap - (distance - tuning::kRestingDistance * GetClothDistance(*material)))
                   : overlap;
     const float shifted = std::min(undone * tuning::kUndone, tuning::kUndo * seconds);
     const float left = friction * (pressed * resistance + stopped) - Length(grip) * resistance;

@@ -118,6 +118,9 @@ public:
     /// Over a body, with all that lies under this cloth.
     float GetLeastHeight(int vertex) const;
 
+    /// Whether something pushed there lately.
+    bool IsLoaded(int load) const { return Dot(loads[load], loads[load]) > 0; }
+
     bool LiesOver(const ClothState& other) const { return std::ranges::find(under, &other) != under.end(); }
 
     /// Turns what pulls at the vertices into ways.

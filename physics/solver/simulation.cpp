@@ -213,7 +213,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
     for (ClothState* const cloth : cloths_)
     {
         const std::size_t count = cloth->GetVerticesNum();
-        cloth->calming->Apply(cloth->GetMesh(), cloth->materials,
+        cloth->calming->Apply(cloth->GetMesh(), cloth->materials, cloth->loads,
                               std::span(positions).subspan(cloth->first, count),
                               std::span(velocities).subspan(cloth->first, count), seconds);
     }

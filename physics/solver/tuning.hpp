@@ -45,8 +45,8 @@ inline constexpr float kDryDrag = 6;
 
 /// How much of the motion that is left between two sides a lasting force takes on in each sub-step. Without
 /// one, the fabric presses layers together again, and they cross, while folds creep over each other and whole
-/// piles over the floor. 0.5 makes a worn blouse tremble.
-inline constexpr float kForceShare = 0.2f;
+/// piles over the floor. With 0.1 five times as much of a walking blouse crosses, and 0.5 makes it tremble.
+inline constexpr float kForceShare = 0.4f;
 /// How much of a gap is taken from the force, and the greatest gap that counts, or sides would stick.
 inline constexpr float kReleased = 0.02f;
 inline constexpr float kMostGap = 0.1f;
@@ -57,7 +57,8 @@ inline constexpr float kUndo = 5;
 /// the slower cloth is than this, in cm/s, the nearer it may stay to itself. This is its speed in space: by
 /// that of one side against the other, sleeves and piles cross while they fold slowly.
 inline constexpr float kLively = 5;
-/// ... but not nearer than this share of the distance. With 0, fine piles cross ten times as often.
+/// ... but not nearer than this share of the distance between cloths. With 0, fine piles cross ten times as
+/// often, and more makes a hem on the floor tremble.
 inline constexpr float kRestingDistance = 0.5f;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
 /// sheets push themselves and spin; with 2.1, more of it crosses.
@@ -67,13 +68,17 @@ inline constexpr float kShortestFreeEdge = 0.5f;
 /// The least distance of cloth from itself, in edges. With less, cloth that has crossed stays so for ever.
 inline constexpr float kOwnDistance = 0.5f;
 /// How upright on cloth the way to a part of itself must be, or it is beside it and not on it. With 0.3 heaps
-/// creep, and with more sleeves cross at the elbow.
+/// creep, and with more sleeves cross at the elbow. What has been pushed stays there at any angle, or it
+/// would fall back, and be pushed again.
 inline constexpr float kUpright = 0.5f;
 /// The same for edges of another cloth, which only meet face to face.
 inline constexpr float kUprightEdges = 0.8f;
 /// Layers of different cloths meet with edges, too, where these are longer than this many distances. Finer
 /// ones are smooth enough without, which saves time.
 inline constexpr float kLongEdges = 5;
+/// How much vertices that touch cloth calm each other at least, as a material's damping. Without it, what has
+/// crossed pushes itself on and on.
+inline constexpr float kTouchDamping = 0.9f;
 /// How far contacts may slide until they are sought again: they are planes, and end where the cloth does.
 inline constexpr float kSlide = 0.5f;
 
