@@ -187,6 +187,8 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
             Pull(substep, *cloth);
         SolveFabric(substep);
         take(timings.cloth);
+        const bool isLast = index == substep.count;
+        const float rest = isLast ? tuning::kStill * seconds : tuning::kRest;
         std::atomic<bool> isMoving = !areBodiesStill;
         ForVertices(
             [&](const ClothState& cloth, int vertex)
@@ -196,14 +198,16 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
                 velocities[vertex] =
                     WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
                 // Writing what is known already would take the flag away from all other threads.
-                if (!isMoving.load(std::memory_order_relaxed) && Length(velocities[vertex]) > tuning::kRest)
+                if (!isMoving.load(std::memory_order_relaxed) && Length(velocities[vertex]) > rest)
                     isMoving.store(true, std::memory_order_relaxed);
-                if (index < substep.count)
+                if (!isLast)
                     Predict(substep, cloth, vertex);
             });
         // What is at rest stays so for the rest of the step.
         isAtRest = !isMoving;
-        if (isAtRest && index < substep.count)
+        if (isAtRest && isLast)
+            std::ranges::fill(velocities, Lanes{});
+        else if (isAtRest)
             positions.swap(previous_);
         take(timings.contacts);
     }

@@ -22,7 +22,7 @@
 //   5. Speeds are told from the ways.
 //
 // Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`, but not
-// where nothing is folded. Once nothing is faster than `kRest`, the rest of a step is left out. After a step,
+// where nothing is folded. Once nothing is faster than `kRest`, the rest of a step is left out, and what is slower than `kStill` allows stops. After a step,
 // neighbouring vertices exchange momentum. All constants stand in `tuning.hpp`, with what breaks without
 // them.
 

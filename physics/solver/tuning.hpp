@@ -15,6 +15,9 @@ inline constexpr float kStep = 0.01f;
 inline constexpr float kSubstep = 0.00125f;
 /// What is slower than this everywhere, in cm/s, is at rest, and needs no more sub-steps in a step.
 inline constexpr float kRest = 0.01f;
+/// What is slower after a step than it would get by this acceleration, in cm/s^2, stops. Without it, hanging
+/// cloth trembles by what positions are rounded to. More than `kDryDrag` would hold up what begins to move.
+inline constexpr float kStill = 3;
 
 // Fabric
 
