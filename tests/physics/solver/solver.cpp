@@ -41,6 +41,16 @@ std::vector<Vector3> GetPositions(const Shape& shape)
     return positions;
 }
 
+float GetFastest(const Shape& shape)
+{
+    std::vector<Vector3> velocities(shape.GetVerticesNum());
+    shape.GetVelocities(velocities);
+    float fastest = 0;
+    for (const Vector3& velocity : velocities)
+        fastest = std::max(fastest, Length(velocity));
+    return fastest;
+}
+
 Vector3 GetPosition(const Shape& shape, int vertex)
 {
     return GetPositions(shape)[vertex];
@@ -177,6 +187,29 @@ TEST(Solver, LetsAHeapLieWhereItFell)
     const Vector3 before = getMiddle();
     Advance(*solver, 200);
     EXPECT_LT(Length(getMiddle() - before), 0.2f);
+}
+
+TEST(Solver, HangsStillUntilSomethingChanges)
+{
+    const auto solver = CreateSolver();
+    Mesh sheet = MakeSheet(20, 40, 0);
+    std::vector<Material> materials;
+    for (Vector3& position : sheet.positions)
+    {
+        materials.push_back({.inverseMass = position.z < 19.9f ? 1.0f : 0.0f});
+        position = {position.x, position.z, 0.1f * std::sin(position.x)};
+    }
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    cloth.SetMaterials(materials);
+    Advance(*solver, 1000);
+    EXPECT_LT(GetFastest(cloth), 0.01f);
+
+    const float before = GetPosition(cloth, 0).z;
+    Parameters parameters;
+    parameters.gravity.z = 20;
+    solver->SetParameters(parameters);
+    Advance(*solver, 50);
+    EXPECT_GT(GetPosition(cloth, 0).z, before + 0.1f);
 }
 
 TEST(Solver, KeepsClothsInTheirOrder)
