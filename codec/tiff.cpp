@@ -151,21 +151,32 @@ struct Layout
         TIFFGetFieldDefaulted(tiff, TIFFTAG_PLANARCONFIG, &planes);
         TIFFGetFieldDefaulted(tiff, TIFFTAG_INKSET, &inks);
         TIFFGetField(tiff, TIFFTAG_PHOTOMETRIC, &photometric);
+        if (sampleFormat == SAMPLEFORMAT_VOID)
+            sampleFormat = SAMPLEFORMAT_UINT;
         std::uint16_t extraCount = 0, *extras = nullptr;
         TIFFGetFieldDefaulted(tiff, TIFFTAG_EXTRASAMPLES, &extraCount, &extras);
         hasMultipliedAlpha = extraCount > 0 && extras[0] == EXTRASAMPLE_ASSOCALPHA;
     }
 
+    /// Whether samples that mean light or ink may be below zero, or have two parts. Nothing tells what is
+    /// black or white then.
+    bool HasUnknownRange() const
+    {
+        const bool isLightOrInk = photometric <= PHOTOMETRIC_RGB || photometric == PHOTOMETRIC_SEPARATED;
+        return isLightOrInk && sampleFormat != SAMPLEFORMAT_UINT && sampleFormat != SAMPLEFORMAT_IEEEFP;
+    }
+
     /// How many samples make up the colour of a pixel, if these mean light or ink and are converted here. The
-    /// next one is its alpha. 0 for what the library knows, too: plain integers, and all that isn't whole
-    /// bytes.
+    /// next one is its alpha. 0 for what the library knows, too: plain integers, but for 16-bit gray, which
+    /// it shifts in tiles, and all that isn't whole bytes.
     std::uint16_t GetColorCount() const
     {
         const bool isInk = photometric == PHOTOMETRIC_SEPARATED && inks == INKSET_CMYK;
         const std::uint16_t count = isInk ? 4 : photometric == PHOTOMETRIC_RGB ? 3 : 1;
         const bool isFloat = sampleFormat == SAMPLEFORMAT_IEEEFP && (bits == 16 || bits == 32);
         const bool isInteger = sampleFormat == SAMPLEFORMAT_UINT && (bits == 8 || bits == 16 || bits == 32);
-        const bool isPlain = isInteger && bits != 32 && !isInk && samples == count;
+        const bool isKnownSize = bits == 8 || (bits == 16 && count == 3);
+        const bool isPlain = isInteger && isKnownSize && !isInk && samples == count;
         const bool isKnown = (isInk || photometric <= PHOTOMETRIC_RGB) && samples >= count;
         return isKnown && (isFloat || isInteger) && !isPlain ? count : std::uint16_t{0};
     }
@@ -310,6 +321,8 @@ bool ReadConverted(TIFF* tiff, Image& image, char* error)
 
 Image ReadPixels(TIFF* tiff, const Layout& layout, Report& report, Budget& budget)
 {
+    if (layout.HasUnknownRange())
+        RaiseUnreadablePixels("samples are neither unsigned nor floats");
     const std::optional<PixelFormat> stored = layout.GetStoredFormat();
     Image image = MakeImage(budget, stored.value_or(PixelFormat::Bgra8), layout.width, layout.height);
     report.text[0] = '\0';

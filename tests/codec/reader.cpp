@@ -69,6 +69,17 @@ TEST(ReadFrames, ShowsWhatOtherProgramsShow)
     }
 }
 
+TEST(ReadFrames, RefusesGrayWithoutAKnownRange)
+{
+    std::string tiff = GetFile("white_is_zero.tif");
+    constexpr std::string_view kSampleFormat("\x53\x01\3\0\1\0\0\0", 8);
+    char& sampleFormat = tiff.at(tiff.find(kSampleFormat) + kSampleFormat.size());
+    EXPECT_EQ(sampleFormat, 1);
+    sampleFormat = 2; // signed
+    EXPECT_THROW(Read(tiff), rt::diag::OsError);
+    EXPECT_EQ(Read(tiff, false).at(0).width, 18);
+}
+
 TEST(ReadFrames, TellsResolutionAndTexts)
 {
     const Frame png = Read(GetFile("rgba8.png"), false).at(0);
