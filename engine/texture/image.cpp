@@ -43,6 +43,15 @@ bool HasWholeHeaders(std::string_view file)
     return offset <= file.size();
 }
 
+/// Whether there are colours, or nothing but transparency. The library makes black of all that it doesn't
+/// know, such as depth, and colours that belong to named layers.
+bool HasPicture(const Imf::RgbaInputFile& file)
+{
+    const Imf::ChannelList& channels = file.header().channels();
+    const bool isMatte = file.channels() == Imf::WRITE_A && ++channels.begin() == channels.end();
+    return (file.channels() & (Imf::WRITE_RGB | Imf::WRITE_Y)) != 0 || isMatte;
+}
+
 class MemoryStream : public Imf::IStream
 {
 public:
@@ -102,6 +111,8 @@ public:
         {
             stream_.emplace(bytes);
             file_.emplace(*stream_);
+            if (!HasPicture(*file_))
+                return false;
             const Imath::Box2i& window = file_->dataWindow();
             const std::int64_t width = std::int64_t{window.max.x} - window.min.x + 1;
             const std::int64_t height = std::int64_t{window.max.y} - window.min.y + 1;

@@ -237,6 +237,9 @@ TEST_F(TextureTest, RefusesWhatIsNoImage)
     Bytes exr = Decode(testing::kExr);
     exr.resize(exr.size() - 9);
     EXPECT_EQ(refuse(exr), kMalformed);
+    exr = Decode(testing::kExr);
+    exr[28] = 'I', exr[46] = 'N', exr[64] = 'Z'; // in place of blue, green and red
+    EXPECT_EQ(refuse(exr), kMalformed);
 
     const struct
     {
