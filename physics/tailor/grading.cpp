@@ -48,24 +48,74 @@ std::vector<bool> PlaceOutline(Points& positions, const TagTree& pattern, const 
     return isPlaced;
 }
 
-/// Moves the other vertices to the middle of their neighbours, again and again.
-void Smooth(Points& positions, std::span<const Triangle> triangles, const std::vector<bool>& isPlaced)
+/// The affine map from where a vertex was drawn to how far it moves, if it does as those on the outline do.
+Matrix23 FitMoves(const Points& drawn, const Points& positions, const std::vector<bool>& isPlaced)
+{
+    using Wide = sda::Vector<2, double>;
+    const auto forEachPlaced = [&](auto function)
+    {
+        for (std::size_t vertex = 0; vertex < drawn.size(); ++vertex)
+        {
+            if (isPlaced[vertex])
+                function(Convert<double>(drawn[vertex]), Convert<double>(positions[vertex] - drawn[vertex]));
+        }
+    };
+
+    double count = 0;
+    Wide middle{}, meanMove{};
+    forEachPlaced(
+        [&](const Wide& place, const Wide& move)
+        {
+            ++count;
+            middle += place;
+            meanMove += move;
+        });
+    if (count == 0)
+        return {};
+    middle = middle / count;
+    meanMove = meanMove / count;
+
+    // Least squares.
+    Wide squares{}, alongX{}, alongY{};
+    double product = 0;
+    forEachPlaced(
+        [&](const Wide& place, const Wide& move)
+        {
+            const Wide way = place - middle;
+            squares += way * way;
+            product += way.x * way.y;
+            alongX += (move - meanMove) * way.x;
+            alongY += (move - meanMove) * way.y;
+        });
+    const double least = (squares.x + squares.y) * 1e-9; // as a line doesn't tell what is beside it
+    squares += Wide{least, least};
+    const double determinant = squares.x * squares.y - product * product;
+    if (!(determinant > 0))
+        return {{{}, {}, Convert<float>(meanMove)}};
+    const Wide x = (alongX * squares.y - alongY * product) / determinant;
+    const Wide y = (alongY * squares.x - alongX * product) / determinant;
+    return {{Convert<float>(x), Convert<float>(y), Convert<float>(meanMove - x * middle.x - y * middle.y)}};
+}
+
+/// Makes the values of the other vertices the means of their neighbours' ones, again and again.
+void Smooth(std::vector<Vector2>& values, std::span<const Triangle> triangles,
+            const std::vector<bool>& isPlaced)
 {
     constexpr int kIterations = 100;
 
     struct Sum
     {
-        Vector2 positions;
+        Vector2 values;
         std::uint32_t count;
     };
 
-    std::vector<Sum> sums(positions.size());
+    std::vector<Sum> sums(values.size());
     for (int iteration = 0; iteration < kIterations; ++iteration)
     {
         std::ranges::fill(sums, Sum{});
         const auto add = [&](int vertex, int neighbour)
         {
-            sums[vertex].positions += positions[neighbour];
+            sums[vertex].values += values[neighbour];
             ++sums[vertex].count;
         };
         for (const auto& [a, b, c] : triangles)
@@ -77,11 +127,35 @@ void Smooth(Points& positions, std::span<const Triangle> triangles, const std::v
             add(c, a);
             add(a, c);
         }
-        for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
+        for (std::size_t vertex = 0; vertex < values.size(); ++vertex)
         {
             const auto& [sum, count] = sums[vertex];
             if (count > 0 && !isPlaced[vertex])
-                positions[vertex] = sum * (1 / static_cast<float>(count));
+                values[vertex] = sum * (1 / static_cast<float>(count));
+        }
+    }
+}
+
+/// Moves the other vertices of triangles as the outline does on the whole, and by what is left of its moves
+/// next to them. To even out their positions would take far more steps than there are where they are many:
+/// the middle would stay as it is, and its triangles would be pushed together or turned over.
+void MoveInside(Points& positions, const Points& drawn, std::span<const Triangle> triangles,
+                const std::vector<bool>& isPlaced)
+{
+    const Matrix23 moves = FitMoves(drawn, positions, isPlaced);
+    std::vector<Vector2> rest(positions.size());
+    for (std::size_t vertex = 0; vertex < rest.size(); ++vertex)
+    {
+        if (isPlaced[vertex])
+            rest[vertex] = positions[vertex] - drawn[vertex] - TransformPoint(moves, drawn[vertex]);
+    }
+    Smooth(rest, triangles, isPlaced);
+    for (const auto& [a, b, c] : triangles)
+    {
+        for (const int vertex : {a, b, c})
+        {
+            if (!isPlaced[vertex])
+                positions[vertex] = drawn[vertex] + TransformPoint(moves, drawn[vertex]) + rest[vertex];
         }
     }
 }
@@ -147,7 +221,8 @@ void GradePositions(const TagTree& pattern, TagTree& component, const TagTree& g
     const auto* const gradedPoints = TryFetch<Points>(gradedPattern, "Points");
     const Points* const points = gradedPoints ? &Fetch<Points>(pattern, "Points") : nullptr;
     Points& positions = Fetch(component, kPlanarPositions);
-    positions = Fetch(component, kUngradedPlanarPositions);
+    const Points& drawn = Fetch(component, kUngradedPlanarPositions);
+    positions = drawn;
     auto& uvs = Fetch(component, kUv1s);
     if (gradedPoints)
     {
@@ -157,7 +232,7 @@ void GradePositions(const TagTree& pattern, TagTree& component, const TagTree& g
         const std::vector<bool> isPlaced =
             PlaceOutline(positions, pattern, component, *points, *gradedPoints);
         FetchCorners(component, positions.size());
-        Smooth(positions, Fetch(component, kTriangles), isPlaced);
+        MoveInside(positions, drawn, Fetch(component, kTriangles), isPlaced);
         if (stretchTexture)
         {
             CheckLength(uvs.size(), positions.size());

@@ -6,7 +6,7 @@ namespace orvan::physics
 {
 
 /// Gives a component the size of a graded pattern, without new triangles. Its vertices on the pattern's
-/// outline move with that, the others are evened out between them.
+/// outline move with that, and those between them go along. A pattern in its own size moves nothing.
 ///
 /// The texture stays as it is, or else stretches with the pattern. A graded pattern without "Points" gives
 /// the component back the size that it was drawn in.

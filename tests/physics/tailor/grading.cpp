@@ -19,17 +19,23 @@ TagTree MakeSquareSketch(float size)
     return pattern;
 }
 
-/// Four by four squares, with the texture that they were drawn with.
-TagTree MakeSquareComponent()
+/// As many squares in each direction, with the texture that they were drawn with.
+TagTree MakeSquareComponent(int length = 4)
 {
-    TagTree component = MakePattern(4, 4);
+    TagTree component = MakePattern(length, length);
     MergeAssign(component, kUngradedPlanarPositions, Fetch(component, kPlanarPositions));
     MergeAssign(component, kUv1s, Fetch(component, kUv0s));
-    TagTree& polyline =
-        Merge(component, kPatternsPolylines)
-            .Append("", MakePolyline({0, 1, 2, 3, 4, 9, 14, 19, 24, 23, 22, 21, 20, 15, 10, 5, 0}))
-            .tree;
-    MergeAssign(polyline, "Segments", Array<int>{0, 0, 0, 0, 1, 1, 1, 1, 2, 2, 2, 2, 3, 3, 3, 3, 3});
+    std::vector<int> outline{0}, segments;
+    for (const int step : {1, length + 1, -1, -length - 1}) // to the next vertex of each side
+    {
+        segments.insert(segments.end(), length, static_cast<int>(segments.size()) / length);
+        for (int vertex = 0; vertex < length; ++vertex)
+            outline.push_back(outline.back() + step);
+    }
+    segments.push_back(3);
+    TagTree& polyline = Merge(component, kPatternsPolylines).Append("").tree;
+    MergeAssign(polyline, "Indices", Array<int>(outline.begin(), outline.end()));
+    MergeAssign(polyline, "Segments", Array<int>(segments.begin(), segments.end()));
     return component;
 }
 
@@ -64,6 +70,31 @@ TEST(Grading, StretchesAComponentWithItsOutline)
     GradePositions(pattern, component, Tree("Points=x"), true);
     EXPECT_EQ(Fetch(component, kPlanarPositions), drawn);
     EXPECT_EQ(UvsOf(component), drawn);
+}
+
+/// Far more triangles than the outline's move could be passed on through.
+TEST(Grading, KeepsTheShapesOfManyTriangles)
+{
+    constexpr int kLength = 120;
+    const TagTree pattern = MakeSquareSketch(kLength);
+    TagTree component = MakeSquareComponent(kLength);
+    Points& drawn = Fetch(component, kUngradedPlanarPositions);
+    drawn[kLength / 2 * (kLength + 2)] += {0.4f, 0.1f}; // not in the middle of its neighbours
+    GradePositions(pattern, component, pattern, false);
+    ExpectPoints(Fetch(component, kPlanarPositions), drawn, 1);
+
+    TagTree smaller = pattern;
+    Fetch<Points>(smaller, "Points") = Points{{0, 0}, {100, 0}, {99, 101}, {0, 100}};
+    GradePositions(pattern, component, smaller, false);
+    const Points& positions = Fetch(component, kPlanarPositions);
+    for (const auto& [a, b, c] : Fetch(component, kTriangles))
+    {
+        const Vector2 first = positions[b] - positions[a], second = positions[c] - positions[a];
+        ASSERT_GT(first.x * second.y - first.y * second.x, 0);
+        for (const auto& [start, end] : {Edge{a, b}, Edge{b, c}, Edge{c, a}})
+            ASSERT_NEAR(Length(positions[end] - positions[start]) / Length(drawn[end] - drawn[start]), 0.83f,
+                        0.05f);
+    }
 }
 
 TEST(Grading, StartsFromTheDrawnSizeEvenIfItFails)
