@@ -34,9 +34,10 @@ void SaveObj(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, const std::st
 /// Wavefront MTL: a child for each material, tagged with the hash of its name. The option is "Errors.Syntax".
 TagTree LoadMtl(std::string_view text, const TagTree& options = {});
 
-/// Writes the materials of a mesh and of its components that no library of theirs has, each once. The text of
-/// a library that is there already comes first, and its materials aren't written again.
-void SaveMtl(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, std::string_view present = {});
+/// Writes the materials of a mesh and of its components that no library of theirs has, each once. Those that
+/// the text of an earlier library has are taken over from there, with colours and textures that the mesh may
+/// not know.
+void SaveMtl(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, std::string_view earlier = {});
 
 /// Whether a mesh or one of its components has a material and names no library that holds it.
 bool NeedsMaterialLibrary(const TagTree& mesh);

@@ -87,6 +87,13 @@ Function Select(MeshFormat format, Function Format::*function)
     return found->*function;
 }
 
+/// Reads a file. An error in it names it.
+TagTree LoadFile(const boost::filesystem::path& path, Loader load, const TagTree& options)
+{
+    return diag::Annotate([&] { return load(fs::CreateFileMapping(path)->GetView(), options); },
+                          fs::PathInfo(path));
+}
+
 /// Adds the materials of a library that a mesh file names.
 void LoadMaterialLibrary(TagTree& mesh, std::string_view name, const boost::filesystem::path& meshPath,
                          const TagTree& options)
@@ -96,20 +103,23 @@ void LoadMaterialLibrary(TagTree& mesh, std::string_view name, const boost::file
     if (!Find(options, Tag("Errors") / "File") &&
         boost::filesystem::status(path, ignored).type() == boost::filesystem::file_not_found)
         return;
-    const auto file = fs::CreateFileMapping(path);
-    Merge(mesh, kFabrics, LoadMtl(file->GetView(), options), Combiner::ReplaceChildren);
+    Merge(mesh, kFabrics, LoadFile(path, LoadMtl, options), Combiner::ReplaceChildren);
 }
 
+/// Writes the file at a path. An error in the mesh names it, too.
 template <typename Write>
-void WriteTo(fs::FileWriter& file, Write write)
+void WriteTo(fs::FileWriter& file, const boost::filesystem::path& path, Write write)
 {
-    ByteSink sink(file);
-    write(sink);
-    sink.Flush();
+    const auto writeAll = [&]
+    {
+        ByteSink sink(file);
+        write(sink);
+        sink.Flush();
+    };
+    diag::Annotate(writeAll, fs::PathInfo(path));
 }
 
-/// Replaces neither file before both are written. A library that is there only gets new materials: others
-/// may be using the ones that it has, and their colours and textures are nowhere else.
+/// Replaces neither file before both are written.
 void SaveObjWithMaterials(const boost::filesystem::path& path, const TagTree& mesh)
 {
     const auto libraryPath = boost::filesystem::path(path).replace_extension(".mtl");
@@ -118,13 +128,13 @@ void SaveObjWithMaterials(const boost::filesystem::path& path, const TagTree& me
                     fs::PathInfo(path));
 
     fs::FileWriter file(path);
-    WriteTo(file, [&](ByteSink& sink) { SaveObj(sink, mesh, libraryPath.filename().string()); });
+    WriteTo(file, path, [&](ByteSink& sink) { SaveObj(sink, mesh, libraryPath.filename().string()); });
     std::unique_ptr<fs::FileMapping> present;
     boost::system::error_code ignored;
     if (is_regular_file(libraryPath, ignored))
         present = fs::CreateFileMapping(libraryPath);
     fs::FileWriter library(libraryPath);
-    WriteTo(library,
+    WriteTo(library, libraryPath,
             [&](ByteSink& sink) { SaveMtl(sink, mesh, present ? present->GetView() : std::string_view()); });
     file.Commit();
     library.Commit();
@@ -137,7 +147,7 @@ TagTree Load(const boost::filesystem::path& path, MeshFormat format, const TagTr
     if (format == MeshFormat::Unknown)
         format = MeshFormatFromExtension(path);
     const Loader load = Select(format, &Format::load);
-    TagTree mesh = load(fs::CreateFileMapping(path)->GetView(), options);
+    TagTree mesh = LoadFile(path, load, options);
     if (format == MeshFormat::Wavefront)
     {
         for (const std::string& library : FetchMaterialLibraries(mesh))
@@ -169,7 +179,7 @@ void Save(const boost::filesystem::path& path, const TagTree& mesh, MeshFormat f
         return SaveObjWithMaterials(path, mesh);
 
     fs::FileWriter file(path);
-    WriteTo(file, [&](ByteSink& sink) { save(sink, mesh); });
+    WriteTo(file, path, [&](ByteSink& sink) { save(sink, mesh); });
     file.Commit();
 }
 

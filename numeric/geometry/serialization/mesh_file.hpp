@@ -23,8 +23,12 @@ enum class MeshFormat
     Unknown,   ///< to be told by the file or the stream
 };
 
-/// Loads a file, whose extension tells an unknown format. The options are those of LoadObj; with "Materials"
-/// the material libraries that the file names are loaded too, and with "Errors.File" they must exist.
+/// Loads a file, whose extension tells an unknown format.
+///
+/// Without options, an OBJ file gives one mesh: its groups and materials are left out, and so are texture
+/// coordinates and normals unless each vertex has its own. The options are those of LoadObj. "Components"
+/// keeps all of that, part by part; with "Materials" the material libraries that the file names are loaded
+/// too, and with "Errors.File" they must exist.
 ///
 /// Raises diag::ArgumentError "unsupported mesh serialization format" before it looks for the file,
 /// diag::IoError for what can't be read, and diag::ParseError or diag::SerializationError for what isn't in
@@ -36,7 +40,8 @@ TagTree Load(const boost::filesystem::path& path, MeshFormat format = MeshFormat
 TagTree Load(std::istream& stream, MeshFormat format = MeshFormat::Unknown, const TagTree& options = {});
 
 /// Replaces the file as a whole, or leaves it as it was. An extension that tells no format makes a binary
-/// document. Beside an OBJ file, the materials that are in no library yet are written to one of its name.
+/// document. Beside an OBJ file, the materials that are in no other library are written to one of its name.
+/// What that had of them already stays as it is there; other materials go.
 void Save(const boost::filesystem::path& path, const TagTree& mesh, MeshFormat format = MeshFormat::Unknown);
 
 /// Writes a binary document if the format is unknown, and no materials. A stream that doesn't take all bytes

@@ -179,6 +179,7 @@ private:
 
 TagTree LoadMtl(std::string_view text, const TagTree& options)
 {
+    CheckIsText(text);
     MtlReader reader;
     ReadWavefront(text, kStatements, reader, Find(options, Tag("Errors") / "Syntax"));
     return std::move(reader.materials);

@@ -158,6 +158,7 @@ private:
 
 TagTree LoadObj(std::string_view text, const TagTree& options)
 {
+    CheckIsText(text);
     ObjReader reader(options);
     ReadWavefront(text, kStatements, reader, Find(options, Tag("Errors") / "Syntax"));
     return reader.Build();

@@ -9,6 +9,7 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <algorithm>
+#include <unordered_map>
 #include <unordered_set>
 
 namespace orvan::numeric::geometry
@@ -81,11 +82,11 @@ void WriteStatement(LineWriter& lines, std::string_view keyword, std::string_vie
     lines.Write(MakeLine(std::move(line)));
 }
 
-/// The names of a library's materials.
-class MaterialNames
+/// The materials of a library: what stands there of each.
+class MaterialTexts
 {
 public:
-    explicit MaterialNames(std::string_view library)
+    explicit MaterialTexts(std::string_view library) : libraryEnd_(library.data() + library.size())
     {
         struct Statement
         {
@@ -97,17 +98,27 @@ public:
     }
 
     template <typename Statement>
-    bool Read(const Statement&, WavefrontScanner& text)
+    bool Read(const Statement& statement, WavefrontScanner& text)
     {
-        names_.emplace(text.TakeLine());
+        const char* const begin = text.rest.data() - statement.keyword.size();
+        if (last_)
+            *last_ = {last_->data(), begin};
+        last_ = &texts_[std::string(text.TakeLine())];
+        *last_ = {begin, libraryEnd_};
         return true;
     }
 
-    /// Whether the name is a new one.
-    bool Add(const std::string& name) { return names_.insert(name).second; }
+    /// Empty for one that isn't there.
+    std::string_view Get(const std::string& name) const
+    {
+        const auto found = texts_.find(name);
+        return found != texts_.end() ? found->second : std::string_view();
+    }
 
 private:
-    std::unordered_set<std::string> names_;
+    const char* const libraryEnd_;
+    std::unordered_map<std::string, std::string_view> texts_;
+    std::string_view* last_ = nullptr;
 };
 
 /// The elements of one kind that the corners of a mesh refer to. A component has its own ones, or else its
@@ -163,6 +174,8 @@ public:
 
     void Write(const TagTree& mesh, const std::vector<std::string>& libraries)
     {
+        if (FindOr(mesh, kComponents).Size() == 0)
+            Fetch(mesh, kPositions); // else any document would pass for a mesh
         WriteComments(mesh);
         const StreamSizes sizes = WriteStreams(mesh);
         if (const TagTree* const components = Find(mesh, kComponents))
@@ -330,20 +343,27 @@ void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
     ObjWriter(sink).Write(mesh, {library});
 }
 
-void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view present)
+void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view earlier)
 {
-    if (!present.empty())
-        sink.Write(present);
-    if (!(present.empty() || present.ends_with('\n')))
-        sink.Write("\n");
-
     LineWriter lines(sink);
-    MaterialNames written(present);
+    const MaterialTexts texts(earlier);
+    std::unordered_set<std::string> written;
     const auto writeMaterial = [&](const TagTree& component)
     {
         const auto name = MakeMaterialName(mesh, component);
-        if (!name || FindLibraryOwner(mesh, component) || !written.Add(MakeLine(*name)))
+        if (!name)
             return;
+        const std::string_view text = texts.Get(MakeLine(*name));
+        const bool isElsewhere = text.empty() && FindLibraryOwner(mesh, component);
+        if (isElsewhere || !written.insert(MakeLine(*name)).second)
+            return;
+        if (!text.empty())
+        {
+            sink.Write(text);
+            if (!text.ends_with('\n'))
+                sink.Write('\n');
+            return;
+        }
         WriteStatement(lines, "newmtl", *name);
         lines.Write("illum 0\nKd 1.0 1.0 1.0");
         for (const auto& [tag, texture] : FindOr(component, kUvProperties))

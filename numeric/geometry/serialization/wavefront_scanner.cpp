@@ -35,4 +35,11 @@ std::optional<float> WavefrontScanner::TakeFloat()
     return static_cast<float>(isNegative ? -number : number);
 }
 
+void CheckIsText(std::string_view text)
+{
+    if (const std::size_t zero = text.find('\0'); zero != std::string_view::npos)
+        ORVAN_RAISE(diag::ParseError, "wavefront parsing incomplete",
+                    diag::PositionInfo(static_cast<std::ptrdiff_t>(zero)));
+}
+
 } // namespace orvan::numeric::geometry

@@ -82,6 +82,10 @@ struct WavefrontScanner
     bool TakeLineEnd() { return Take("\r\n") || Take("\r") || Take("\n"); }
 };
 
+/// Raises diag::ParseError for a text with zero bytes, such as one of 16-bit characters. None of its lines
+/// would be known, so all of them would be dropped.
+void CheckIsText(std::string_view text);
+
 /// Reads a text line by line. A line is the first statement whose keyword it begins with and whose rest the
 /// reader takes; `Read` returns false for what doesn't fit. A line that is none of them is dropped, or
 /// refused if the reader is strict. What a reader leaves on its line is always refused.

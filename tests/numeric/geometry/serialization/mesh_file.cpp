@@ -1,6 +1,7 @@
 #include "numeric/geometry/serialization/mesh_file.hpp"
 
 #include "numeric/geometry/serialization/formats.hpp"
+#include "runtime/bits/storage/filesystem/error.hpp"
 #include "tests/numeric/mesh.hpp"
 #include "tests/numeric/near.hpp"
 #include "tests/support/document.hpp"
@@ -219,16 +220,44 @@ TEST(MeshFile, ALoadedObjFileKeepsItsMaterials)
         EXPECT_FALSE(exists(folder / "c.mtl"));
     }
 
-    // A mesh that doesn't know its library adds what that lacks, and so does one with a new texture.
+    // A mesh that doesn't know its library adds what that lacks. One with a new texture replaces the old one.
     Save(folder / "a.obj", Load(folder / "a.obj", MeshFormat::Unknown, Tree("Components")));
     const std::string both = red + "newmtl blue\nillum 0\nKd 1.0 1.0 1.0\n";
     EXPECT_EQ(folder.Read("a.mtl"), both);
     TagTree mesh = Load(folder / "a.obj", MeshFormat::Unknown, Tree("Components, Materials"));
-    Merge(Resolve(mesh, kComponents / "1"), kUvProperties, Tree("''{Sampler=map_Kd, Texture=a.png}"));
-    for (int time = 0; time < 2; ++time)
+    TagTree& textures = Merge(Resolve(mesh, kComponents / "1"), kUvProperties);
+    for (const char* const name : {"b.png", "c.png", "a.png", "a.png"})
+    {
+        textures = Tree("''{Sampler=map_Kd, Texture=" + std::string(name) + "}");
         Save(folder / "a.obj", mesh);
+    }
     EXPECT_EQ(folder.Read("a.mtl"),
-              both + "newmtl blue_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n");
+              red + "newmtl blue_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n");
+}
+
+TEST(MeshFile, ErrorsNameTheFile)
+{
+    const TemporaryFolder folder;
+    folder.Write("a.mtl", "newmtl a\nKd 1 1 1 # white\n");
+    const auto pathOfError = [](auto action) -> boost::filesystem::path
+    {
+        try
+        {
+            action();
+        }
+        catch (const boost::exception& error)
+        {
+            if (const auto* const path = boost::get_error_info<rt::bits::fs::PathInfo>(error))
+                return path->filename();
+        }
+        return {};
+    };
+    const auto bad = folder.Write("bad.obj", "v 1 2 3 4 5\n");
+    EXPECT_EQ(pathOfError([&] { Load(bad); }), "bad.obj");
+    const auto path = folder.Write("a.obj", "mtllib a.mtl\n");
+    EXPECT_EQ(pathOfError([&] { Load(path, MeshFormat::Unknown, Tree("Materials")); }), "a.mtl");
+    EXPECT_EQ(pathOfError([&] { Save(folder / "no_mesh.obj", Tree("a=1")); }), "no_mesh.obj");
+    EXPECT_FALSE(exists(folder / "no_mesh.obj"));
 }
 
 TEST(MeshFile, LoadsAsManyGroupsAsItSaved)

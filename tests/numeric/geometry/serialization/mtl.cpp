@@ -65,10 +65,11 @@ TEST(Mtl, RefusesWhatItWouldMisread)
     const struct
     {
         const char* options;
-        const char* text;
+        std::string_view text;
         const char* failure;
     } cases[] = {
         {"", "Ns 10 # shiny", "wavefront parsing incomplete: 6"},
+        {"", {"N\0s\0", 4}, "wavefront parsing incomplete: 1"},
         {"", "newmtl a\nKd 0.5 0.5", "wavefront parsing incomplete: 16"},
         {"Errors{Syntax}",
          "# a\nillum 2\nsharpness 60\nKa spectral a.rfl 1\nTf xyz 1 1 1\nd -halo 0.5\nmap_aat on\n\n ", ""},

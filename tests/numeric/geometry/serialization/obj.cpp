@@ -59,6 +59,7 @@ TEST(Obj, RefusesWhatItWouldMisread)
         {"", "v 1 2 3 # x", "wavefront parsing incomplete: 8"},
         {"", "v 1 2 3\nvn 1 2 3 \t 4", "wavefront parsing incomplete: 19"},
         {"", "\n\nv 1 2 3\nf 1 1 1/", "wavefront parsing incomplete: 17"},
+        {"", {"\xFF\xFEv\0\n\0", 6}, "wavefront parsing incomplete: 3"}, // 16-bit characters
         {"", "v 1 2 3\nv 1 -1e39 3", "wavefront number is out of range: -1e39"},
         {"", "vt 1 9e999", "wavefront number is out of range: 9e999"},
         {"", "v 1 2 3\nf 0 1 1", "wavefront vertex reference is invalid: 0"},
