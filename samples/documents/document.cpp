@@ -11,11 +11,32 @@
 
 #include <iostream>
 
+namespace
+{
+
+using namespace orvan;
+using namespace orvan::numeric::geometry;
+
+bool IsMesh(const char* path)
+{
+    return MeshFormatFromExtension(path) != MeshFormat::Unknown;
+}
+
+/// Reads a file with all that is in it.
+TagTree Read(const char* path)
+{
+    if (!IsMesh(path))
+        return rt::SeekDocument(path);
+    TagTree options;
+    for (const char* const option : {"Components", "Materials"})
+        Merge(options, option);
+    return Load(path, MeshFormat::Unknown, options);
+}
+
+} // namespace
+
 int main(int argumentCount, char** arguments)
 {
-    using namespace orvan;
-    using namespace orvan::numeric::geometry;
-    const auto isMesh = [](const char* path) { return MeshFormatFromExtension(path) != MeshFormat::Unknown; };
     if (argumentCount != 2 && argumentCount != 3)
     {
         std::cerr << "usage: document FILE [NEW-FILE]\n";
@@ -23,10 +44,10 @@ int main(int argumentCount, char** arguments)
     }
     try
     {
-        const TagTree tree = isMesh(arguments[1]) ? Load(arguments[1]) : rt::SeekDocument(arguments[1]);
+        const TagTree tree = Read(arguments[1]);
         if (argumentCount == 2)
             std::cout << ToText(tree) << '\n';
-        else if (isMesh(arguments[2]))
+        else if (IsMesh(arguments[2]))
             Save(arguments[2], tree);
         else
             rt::SaveDocument(arguments[2], tree);
