@@ -11,16 +11,22 @@ namespace orvan::physics
 namespace
 {
 
+const Indices& FetchMapping(const TagTree& component, const rt::bits::ttree::Path& path, std::size_t size)
+{
+    const auto& mapping = Fetch<Indices>(component, path);
+    CheckIndices(mapping, size, path);
+    return mapping;
+}
+
 struct Component
 {
-    explicit Component(TagTree& component)
+    Component(TagTree& component, std::size_t verticesNum)
         : tree(component),
-          mapping(Fetch(component, kVertexMapping)),
-          unweldedMapping(Fetch<Indices>(component, kUnwelded / kVertexMapping)),
+          mapping(FetchMapping(component, kVertexMapping, verticesNum)),
+          unweldedMapping(FetchMapping(component, kUnwelded / kVertexMapping, mapping.size())),
           thicknesses(FetchResized(component, kThicknesses, mapping.size())),
           biases(FetchResized<Array<float>>(component, kUnwelded / kBiases, unweldedMapping.size()))
     {
-        CheckIndices(unweldedMapping, mapping.size(), kUnwelded / kVertexMapping);
     }
 
     const TagTree& tree;
@@ -98,18 +104,17 @@ void ApplyCutBiases(const Component& component, float scale)
 void ApplyBoundaryProperties(TagTree& garment, float scale)
 {
     const std::size_t verticesNum = Fetch(garment, kPositions).size();
-    auto& thicknesses = FetchResized(garment, kThicknesses, verticesNum);
-    auto& biases = FetchResized(garment, kBiases, verticesNum);
-
     std::vector<Sum> sums(verticesNum);
     std::vector<Component> components;
     const auto applyOwn = [&](auto& part)
     {
-        const Component& component = components.emplace_back(part.tree);
-        CheckIndices(component.mapping, verticesNum, kVertexMapping);
+        const Component& component = components.emplace_back(part.tree, verticesNum);
         ApplyOwnProperties(component, sums, scale);
     };
     ForEachPart(Resolve(garment, kComponents), kComponents, applyOwn);
+
+    auto& thicknesses = FetchResized(garment, kThicknesses, verticesNum);
+    auto& biases = FetchResized(garment, kBiases, verticesNum);
     for (std::size_t vertex = 0; vertex < verticesNum; ++vertex)
     {
         const auto& [thickness, bias, count] = sums[vertex];
