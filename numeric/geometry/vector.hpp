@@ -27,6 +27,11 @@ struct Vector<3, T>
 {
     T x, y, z;
 
+    /// The element at 0, 1 or 2.
+    constexpr T& operator[](int place) { return place == 0 ? x : place == 1 ? y : z; }
+
+    constexpr const T& operator[](int place) const { return place == 0 ? x : place == 1 ? y : z; }
+
     friend constexpr auto operator<=>(const Vector&, const Vector&) = default;
 };
 

@@ -1,15 +1,15 @@
 #include "physics/cloth_library/connections.hpp"
 
-#include "physics/solver/sides.hpp"
+#include "numeric/geometry/sides.hpp"
+#include "numeric/geometry/triangle.hpp"
 
 #include <map>
 
 namespace orvan::physics::rir
 {
 
+using namespace numeric::geometry;
 using numeric::Edge;
-using numeric::geometry::IsInside;
-using solver::Side;
 
 namespace
 {
@@ -24,19 +24,14 @@ Connection MakeConnection(const Edge& vertices, float stiffness, float length, u
     return {static_cast<unsigned>(vertices.x), static_cast<unsigned>(vertices.y), stiffness, length, kind};
 }
 
-int GetCorner(const Triangle& triangle, int corner)
-{
-    return (&triangle.x)[corner % 3];
-}
-
-solver::Wing GetWing(const SavedBody& body, std::span<const Triangle> triangles, const Side& side)
+Wing GetWing(const SavedBody& body, std::span<const Triangle> triangles, const Side& side)
 {
     const auto lengthOf = [&](int corner) { return body.lengths[3 * side.triangle + corner % 3]; };
     float fromEnd = lengthOf(side.corner + 1);
     float fromStart = lengthOf(side.corner + 2);
-    if (GetCorner(triangles[side.triangle], side.corner) != side.edge.x)
+    if (triangles[side.triangle][side.corner] != side.edge.x)
         std::swap(fromStart, fromEnd);
-    return solver::MeasureWing(lengthOf(side.corner), fromStart, fromEnd);
+    return MeasureWing(lengthOf(side.corner), fromStart, fromEnd);
 }
 
 } // namespace
@@ -48,41 +43,40 @@ Connections FindConnections(const SavedBody& body)
     const std::size_t verticesNum = body.positions.size();
     Connections result;
     result.sides.assign(3 * body.triangles.size(), -1);
-    solver::ForEachEdge(
-        body.triangles,
-        [&](std::span<const Side> sides)
-        {
-            const Edge edge = sides.front().edge;
-            if (edge.x == edge.y || !IsInside(edge.x, verticesNum) || !IsInside(edge.y, verticesNum))
-                return;
-            float length = 0;
-            for (const Side& side : sides)
-            {
-                result.sides[3 * side.triangle + side.corner] = static_cast<int>(result.all.size());
-                length += body.lengths[3 * side.triangle + side.corner];
-            }
-            result.all.push_back(
-                MakeConnection(edge, MeanStiffness(body, edge, &MaterialProperties::stretchStiffness),
-                               length / static_cast<float>(sides.size()), Connection::kStretch));
-        });
+    ForEachEdge(body.triangles,
+                [&](SideRun sides)
+                {
+                    const Edge edge = sides.front().edge;
+                    if (edge.x == edge.y || !IsInside(edge.x, verticesNum) || !IsInside(edge.y, verticesNum))
+                        return;
+                    float length = 0;
+                    for (const Side& side : sides)
+                    {
+                        result.sides[side.Index()] = static_cast<int>(result.all.size());
+                        length += body.lengths[side.Index()];
+                    }
+                    result.all.push_back(
+                        MakeConnection(edge, MeanStiffness(body, edge, &MaterialProperties::stretchStiffness),
+                                       length / static_cast<float>(sides.size()), Connection::kStretch));
+                });
 
     const SewnVertices vertices(verticesNum, body.weldings);
     std::vector<Triangle> sewn;
     sewn.reserve(body.triangles.size());
     for (const Triangle& triangle : body.triangles)
         sewn.push_back(vertices(triangle));
-    solver::ForEachEdge(
+    ForEachEdge(
         sewn,
-        [&](std::span<const Side> sides)
+        [&](SideRun sides)
         {
             if (sides.size() != 2 || sides.front().edge.x == sides.front().edge.y)
                 return;
-            const Edge apexes = {GetCorner(body.triangles[sides[0].triangle], sides[0].corner + 2),
-                                 GetCorner(body.triangles[sides[1].triangle], sides[1].corner + 2)};
+            const Edge apexes = {body.triangles[sides[0].triangle][(sides[0].corner + 2) % 3],
+                                 body.triangles[sides[1].triangle][(sides[1].corner + 2) % 3]};
             if (!IsInside(apexes.x, verticesNum) || !IsInside(apexes.y, verticesNum) || apexes.x == apexes.y)
                 return;
             const float length =
-                solver::MeasureDistance(GetWing(body, sewn, sides[0]), GetWing(body, sewn, sides[1]));
+                MeasureDistance(GetWing(body, sewn, sides[0]), GetWing(body, sewn, sides[1]));
             result.all.push_back(
                 MakeConnection(apexes, MeanStiffness(body, apexes, &MaterialProperties::bendingStiffness),
                                length, Connection::kBending));

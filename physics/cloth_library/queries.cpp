@@ -1,7 +1,7 @@
 // Dumps, messages, and what is asked without a status.
 
 #include "physics/cloth_library/library.hpp"
-#include "physics/engine/vector_tree.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/data/serializer.hpp"
 

@@ -1,6 +1,6 @@
 #include "physics/common/parameters.hpp"
 
-#include "physics/engine/vector_tree.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::physics

@@ -2,6 +2,7 @@
 
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "numeric/geometry/triangle.hpp"
 
 #include <map>
 #include <vector>
@@ -32,14 +33,6 @@ struct RestMesh
     std::vector<float> vertexAreas; ///< of the vertex's triangles that take part
 };
 
-float AreaOf(float first, float second, float third)
-{
-    const float half = (first + second + third) * 0.5f;
-    if (first < half && second < half && third < half)
-        return std::sqrt((half - second) * (half - third) * (half - first) * half);
-    return 0;
-}
-
 /// Slivers and triangles that are far smaller than their neighbours take no part: their shape is mostly
 /// noise.
 RestMesh MeasureAtRest(std::span<const Triangle> triangles, std::span<const float> lengths,
@@ -53,7 +46,7 @@ RestMesh MeasureAtRest(std::span<const Triangle> triangles, std::span<const floa
         if (!geometry::IsInside(triangles[face], verticesNum))
             continue;
         const float* const edges = &lengths[3 * face];
-        const float area = AreaOf(edges[0], edges[1], edges[2]);
+        const float area = geometry::MeasureArea(edges[0], edges[1], edges[2]);
         mesh.faces[face] = {edges[2], 2 * area / edges[2], area};
         const auto& [a, b, c] = triangles[face];
         for (const int corner : {a, b, c})

@@ -50,17 +50,17 @@ private:
     {
         constexpr float kLeastSquaredLength = 1e-5f;
         std::vector<BorderEdge> border;
-        const auto addEdge = [&](EdgeRun sides)
+        const auto addEdge = [&](SideRun sides)
         {
             const Vector2& start = points_[sides[0].edge.x];
             const Vector2& end = points_[sides[0].edge.y];
-            const int triangle = sides.back().corner / 3;
+            const int triangle = sides.back().triangle;
             const Vector3 position = PositionAt({triangle, mesh_.WeightsIn(triangle, start)});
             if (sides.size() % 2 != 0 && Dot(end - start, end - start) > kLeastSquaredLength &&
                 std::isfinite(Dot(position, position)))
                 border.push_back({start, end, triangle});
         };
-        ForEachEdge(MakeEdgeCorners(corners_), addEdge);
+        ForEachEdge(MakeSides(corners_), addEdge);
         return border;
     }
 

@@ -183,10 +183,10 @@ Outline MakeOutline(const TagTree& component, std::span<const Edge> weldedEdges)
 
     Outline outline;
     FreeSides freeSides(mapping.size());
-    const auto classify = [&](EdgeRun sides)
+    const auto classify = [&](SideRun sides)
     {
-        const int start = corners[sides[0].corner];
-        const int end = corners[NextCorner(sides[0].corner)];
+        const int start = corners[sides[0].Index()];
+        const int end = corners[NextCorner(sides[0].Index())];
         if (sides.size() > 1 || start == end)
             return;
         if (std::ranges::binary_search(weldedEdges, MakeEdgeKey(mapping[start], mapping[end])))
@@ -194,7 +194,7 @@ Outline MakeOutline(const TagTree& component, std::span<const Edge> weldedEdges)
         else
             freeSides.Add(start, end);
     };
-    ForEachEdge(MakeEdgeCorners(corners), classify);
+    ForEachEdge(MakeSides(corners), classify);
     freeSides.Join([&](std::span<const int> chain, bool isRing) { outline.AddChain(chain, isRing); });
     for (const auto& [_, cut] : FindOr(component, kUnweldings))
         outline.AddCut(cut);

@@ -54,22 +54,7 @@ const Indices& FetchCorners(const TagTree& mesh, std::size_t verticesNum)
     return corners;
 }
 
-std::vector<EdgeCorner> MakeEdgeCorners(std::span<const int> corners)
-{
-    std::vector<EdgeCorner> sides;
-    sides.reserve(corners.size());
-    for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
-        sides.push_back({MakeEdgeKey(corners[corner], corners[NextCorner(corner)]), corner});
-    std::ranges::sort(sides);
-    return sides;
-}
-
-EdgeRun FindEdge(EdgeRun sides, int first, int second)
-{
-    return std::ranges::equal_range(sides, MakeEdgeKey(first, second), {}, &EdgeCorner::edge);
-}
-
-void CheckEdge(EdgeRun sides)
+void CheckEdge(SideRun sides)
 {
     constexpr std::size_t kMostSides = 100;
     if (sides.size() > kMostSides)

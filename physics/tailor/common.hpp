@@ -3,7 +3,8 @@
 #include "numeric/geometry/parts.hpp"
 #include "numeric/geometry/projection.hpp"
 #include "numeric/geometry/schema.hpp"
-#include "numeric/geometry/topology.hpp"
+#include "numeric/geometry/sides.hpp"
+#include "numeric/geometry/triangle.hpp"
 
 #include <numbers>
 #include <optional>
@@ -40,18 +41,6 @@ const Indices& FetchPathMapping(const TagTree& garment, const TagTree& path);
 /// The garment's vertices on a path, which has them as its component's.
 std::vector<int> MapPath(const TagTree& garment, const TagTree& path);
 
-/// The weights of a triangle's corners at a point of its plane. They aren't finite without an area.
-constexpr Vector3 WeightsAt(const Vector2& point, const Vector2& a, const Vector2& b, const Vector2& c)
-{
-    const Vector2 first = a - c;
-    const Vector2 second = b - c;
-    const Vector2 way = point - c;
-    const float area = first.x * second.y - second.x * first.y;
-    const float weight1 = (second.y * way.x - second.x * way.y) / area;
-    const float weight2 = (first.x * way.y - first.y * way.x) / area;
-    return {weight1, weight2, 1 - weight1 - weight2};
-}
-
 // Affine maps of the plane and of space.
 inline constexpr Matrix23 kIdentityFrame = {{{1, 0}, {0, 1}, {0, 0}}};
 
@@ -65,58 +54,14 @@ constexpr Matrix34 MakeTranslation(const Vector3& translation)
     return {{{1, 0, 0}, {0, 1, 0}, {0, 0, 1}, translation}};
 }
 
-// Triangles as a flat list of corners, three for each. A corner also stands for the side that leads from it
-// to the triangle's next one.
-constexpr int NextCorner(int corner)
-{
-    return corner % 3 == 2 ? corner - 2 : corner + 1;
-}
-
-/// The corner that isn't on the side.
-constexpr int ApexOf(int corner)
-{
-    return NextCorner(NextCorner(corner));
-}
-
 /// The corners of a mesh's triangles.
 const Indices& FetchCorners(const TagTree& mesh);
 /// Raises LookupError for a corner that isn't among the vertices.
 const Indices& FetchCorners(const TagTree& mesh, std::size_t verticesNum);
 
-struct EdgeCorner
-{
-    Edge edge; ///< as MakeEdgeKey has it
-    int corner;
-
-    auto operator<=>(const EdgeCorner&) const = default;
-};
-
-/// The sides of triangles sorted by their edges, so that those of one edge stand together, in the order of
-/// the triangles.
-std::vector<EdgeCorner> MakeEdgeCorners(std::span<const int> corners);
-
-using EdgeRun = std::span<const EdgeCorner>;
-
-/// The sides on an edge.
-EdgeRun FindEdge(EdgeRun sides, int first, int second);
-
 /// Raises ValueError for an edge with far more triangles than cloth has at any: what is done with each pair
 /// of them would never end.
-void CheckEdge(EdgeRun sides);
-
-/// Calls a function with the sides of each edge.
-template <typename Function>
-void ForEachEdge(EdgeRun sides, Function function)
-{
-    while (!sides.empty())
-    {
-        std::size_t size = 1;
-        while (size < sides.size() && sides[size].edge == sides[0].edge)
-            ++size;
-        function(sides.first(size));
-        sides = sides.subspan(size);
-    }
-}
+void CheckEdge(SideRun sides);
 
 /// The angle of cloth that isn't folded. Folds to its two sides have angles of different signs.
 inline constexpr float kFlatAngle = std::numbers::pi_v<float>;

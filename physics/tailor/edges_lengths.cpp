@@ -100,22 +100,22 @@ private:
 /// Shortens sides that are longer than the other two of their triangle together.
 void RepairTriangles(std::span<float> lengths, std::span<const int> corners)
 {
-    const std::vector<EdgeCorner> sides = MakeEdgeCorners(corners);
+    const std::vector<Side> sides = MakeSides(corners);
     for (std::size_t first = 0; first < lengths.size(); first += 3)
     {
         // A triangle that isn't one has nothing to repair, and may have an edge in common with all like it.
         const Triangle triangle = {corners[first], corners[first + 1], corners[first + 2]};
         if (triangle.x == triangle.y || triangle.y == triangle.z || triangle.z == triangle.x)
             continue;
-        EdgeRun edges[3];
+        SideRun edges[3];
         float means[3] = {};
         for (int side = 0; side < 3; ++side)
         {
             const auto corner = static_cast<int>(first) + side;
             edges[side] = FindEdge(sides, corners[corner], corners[NextCorner(corner)]);
             CheckEdge(edges[side]);
-            for (const EdgeCorner& each : edges[side])
-                means[side] += lengths[each.corner];
+            for (const Side& each : edges[side])
+                means[side] += lengths[each.Index()];
             means[side] /= static_cast<float>(edges[side].size());
         }
         const float halfPerimeter = (means[0] + means[1] + means[2]) * 0.5f;
@@ -123,8 +123,8 @@ void RepairTriangles(std::span<float> lengths, std::span<const int> corners)
         {
             if (halfPerimeter < means[side])
             {
-                for (const EdgeCorner& each : edges[side])
-                    lengths[each.corner] = halfPerimeter * 0.75f;
+                for (const Side& each : edges[side])
+                    lengths[each.Index()] = halfPerimeter * 0.75f;
             }
         }
     }

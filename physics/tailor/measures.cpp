@@ -93,12 +93,12 @@ TagTree GetGarmentTopologyComplexity(const TagTree& mesh, const TagTree& filter)
         return complexity;
     for (const int vertex : corners)
         ++relations[vertex];
-    const auto addEdge = [&](EdgeRun sides)
+    const auto addEdge = [&](SideRun sides)
     {
         ++relations[sides[0].edge.x];
         ++relations[sides[0].edge.y];
     };
-    ForEachEdge(MakeEdgeCorners(corners), addEdge);
+    ForEachEdge(MakeSides(corners), addEdge);
     MergeAssign(complexity, kRelations, relations.empty() ? 0 : std::ranges::max(relations));
     return complexity;
 }

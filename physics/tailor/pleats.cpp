@@ -18,19 +18,19 @@ public:
         : component_(component),
           mapping_(Fetch(component, kVertexMapping)),
           corners_(FetchCorners(component, mapping_.size())),
-          sides_(MakeEdgeCorners(corners_))
+          sides_(MakeSides(corners_))
     {
     }
 
-    EdgeRun Sides() const { return sides_; }
+    SideRun Sides() const { return sides_; }
 
     /// The sides on an edge; one that runs from its first vertex to the second comes first.
     std::vector<int> FindSides(int first, int second) const
     {
         CheckIndices(std::array{first, second}, mapping_.size(), "Indices");
         std::vector<int> found;
-        for (const EdgeCorner& side : FindEdge(sides_, first, second))
-            found.push_back(side.corner);
+        for (const Side& side : FindEdge(sides_, first, second))
+            found.push_back(side.Index());
         std::ranges::stable_partition(found, [&](int corner) { return corners_[corner] == first; });
         return found;
     }
@@ -38,7 +38,7 @@ public:
     // In the whole garment.
     int VertexOf(int vertex) const { return mapping_[vertex]; }
 
-    int ApexOf(int side) const { return mapping_[corners_[physics::ApexOf(side)]]; }
+    int ApexOf(int side) const { return mapping_[corners_[numeric::geometry::ApexOf(side)]]; }
 
     int FaceOf(int side) const
     {
@@ -51,7 +51,7 @@ private:
     const TagTree& component_;
     const Indices& mapping_;
     const Indices& corners_;
-    std::vector<EdgeCorner> sides_;
+    std::vector<Side> sides_;
 };
 
 /// Edges at which two triangles are held at an angle.
@@ -89,7 +89,7 @@ class Folding
 {
 public:
     explicit Folding(const TagTree& garment)
-        : garment_(garment), corners_(FetchCorners(garment)), sides_(MakeEdgeCorners(corners_))
+        : garment_(garment), corners_(FetchCorners(garment)), sides_(MakeSides(corners_))
     {
         const TagTree& components = Resolve(garment, kComponents);
         patterns_.reserve(components.Size());
@@ -148,18 +148,18 @@ public:
         std::vector<Edge> bending;
         for (const Pattern& pattern : patterns_)
         {
-            const auto addPair = [&](EdgeRun sides)
+            const auto addPair = [&](SideRun sides)
             {
                 if (sides.size() == 2)
                     bending.push_back(
-                        MakeEdgeKey(pattern.ApexOf(sides[0].corner), pattern.ApexOf(sides[1].corner)));
+                        MakeEdgeKey(pattern.ApexOf(sides[0].Index()), pattern.ApexOf(sides[1].Index())));
             };
             ForEachEdge(pattern.Sides(), addPair);
         }
         std::ranges::sort(bending);
 
         std::vector<Edge> connections;
-        const auto connect = [&](EdgeRun sides)
+        const auto connect = [&](SideRun sides)
         {
             if (sides.size() < 3 || sides[0].edge.x == sides[0].edge.y)
                 return;
@@ -168,8 +168,8 @@ public:
             {
                 for (std::size_t first = 0; first < second; ++first)
                 {
-                    const Edge pair = MakeEdgeKey(corners_[ApexOf(sides[first].corner)],
-                                                  corners_[ApexOf(sides[second].corner)]);
+                    const Edge pair = MakeEdgeKey(corners_[ApexOf(sides[first].Index())],
+                                                  corners_[ApexOf(sides[second].Index())]);
                     if (!std::ranges::binary_search(bending, pair))
                         connections.push_back(pair);
                 }
@@ -211,7 +211,7 @@ private:
 
     const TagTree& garment_;
     const Indices& corners_;
-    const std::vector<EdgeCorner> sides_;
+    const std::vector<Side> sides_;
     std::vector<Pattern> patterns_;
 };
 

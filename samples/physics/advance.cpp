@@ -2,7 +2,7 @@
 
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/speeds.hpp"
-#include "physics/engine/vector_tree.hpp"
+#include "physics/common/vector_tree.hpp"
 
 #include <functional>
 

@@ -2,8 +2,8 @@
 
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/parameters.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
 namespace orvan::simulator

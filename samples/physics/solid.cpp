@@ -1,8 +1,8 @@
 #include "numeric/geometry/schema.hpp"
 #include "numeric/geometry/skinning.hpp"
 #include "physics/common/journey.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "samples/physics/body.hpp"
 
 #include <cstring>

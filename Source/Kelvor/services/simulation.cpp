@@ -6,9 +6,9 @@
 #include "engine/world/frame.hpp"
 #include "engine/world/world.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/grip.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/os/random.hpp"
 #include "runtime/model/data/document.hpp"
 

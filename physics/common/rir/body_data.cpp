@@ -1,8 +1,8 @@
 #include "physics/common/rir/body_data.hpp"
 
 #include "numeric/geometry/bounds.hpp"
+#include "numeric/geometry/sides.hpp"
 #include "physics/common/garment_cloth.hpp"
-#include "physics/solver/sides.hpp"
 #include "runtime/model/data/document.hpp"
 
 namespace orvan::physics::rir
@@ -143,7 +143,7 @@ void BodyData::LoadConnections()
             starts.push_back({static_cast<int>(connection.vertexA), index});
         ++index;
     }
-    connectionsAtVertices_ = solver::Lists(verticesNum, starts);
+    connectionsAtVertices_ = numeric::geometry::Lists(verticesNum, starts);
     marks_.assign(verticesNum, 0);
 }
 
@@ -307,14 +307,15 @@ void BodyData::SetConnectionsLengths(unsigned material, std::span<const Triangle
                                      std::span<const float> lengths)
 {
     std::vector<std::pair<Edge, float>> means;
-    solver::ForEachEdge(triangles.first(std::min(triangles.size(), lengths.size() / 3)),
-                        [&](std::span<const solver::Side> sides)
-                        {
-                            float sum = 0;
-                            for (const solver::Side& side : sides)
-                                sum += lengths[3 * side.triangle + side.corner];
-                            means.emplace_back(sides.front().edge, sum / static_cast<float>(sides.size()));
-                        });
+    numeric::geometry::ForEachEdge(triangles.first(std::min(triangles.size(), lengths.size() / 3)),
+                                   [&](numeric::geometry::SideRun sides)
+                                   {
+                                       float sum = 0;
+                                       for (const numeric::geometry::Side& side : sides)
+                                           sum += lengths[side.Index()];
+                                       means.emplace_back(sides.front().edge,
+                                                          sum / static_cast<float>(sides.size()));
+                                   });
 
     Load(kLengths);
     const unsigned first = Simulator().GetVertices(material).first;

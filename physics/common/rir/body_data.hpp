@@ -1,7 +1,7 @@
 #pragma once
 
+#include "numeric/geometry/lists.hpp"
 #include "physics/common/rir/kernel.hpp"
-#include "physics/solver/lists.hpp"
 
 #include <bitset>
 #include <vector>
@@ -119,7 +119,7 @@ private:
     /// Those that have an end in a material.
     std::vector<std::vector<int>> connectionsOfMaterials_;
     /// Those that begin at a vertex.
-    solver::Lists connectionsAtVertices_;
+    numeric::geometry::Lists connectionsAtVertices_;
     /// Where it holds the last mark, a vertex is one of those that are being changed.
     std::vector<unsigned> marks_;
     unsigned lastMark_ = 0;

@@ -2,10 +2,10 @@
 
 #include "numeric/geometry/normals.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/remote/cloth_body.hpp"
 #include "physics/engine/remote/request.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
 #include <cstring>

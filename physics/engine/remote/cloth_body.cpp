@@ -2,10 +2,10 @@
 
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/blur.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/cloth_body_base.hpp"
 #include "physics/engine/grip.hpp"
 #include "physics/engine/remote/request.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
 namespace orvan::physics

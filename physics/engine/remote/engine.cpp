@@ -1,7 +1,7 @@
 #include "physics/engine/remote/engine.hpp"
 
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/remote/body.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/model/communication/envelope.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"

@@ -5,8 +5,8 @@
 #include "numeric/geometry/schema.hpp"
 #include "physics/cloth_library/shape.hpp"
 #include "physics/cloth_library/skinning.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/model/data/object.hpp"
 
 namespace orvan::physics

@@ -3,8 +3,8 @@
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/parameters.hpp"
 #include "physics/common/speeds.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/rir/body.hpp"
-#include "physics/engine/vector_tree.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
 

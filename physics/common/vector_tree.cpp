@@ -1,4 +1,4 @@
-#include "physics/engine/vector_tree.hpp"
+#include "physics/common/vector_tree.hpp"
 
 #include "runtime/model/data/document.hpp"
 

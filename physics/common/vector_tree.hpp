@@ -1,10 +1,12 @@
 #pragma once
 
-#include "physics/engine/ray.hpp"
+#include "numeric/geometry/vector.hpp"
 #include "runtime/bits/container/ttree/core.hpp"
 
 namespace orvan::physics
 {
+
+using numeric::Vector3;
 
 /// A vector as messages and statistics hold it: the numbers "x", "y" and "z", without those that are zero or
 /// no numbers.

@@ -1,0 +1,21 @@
+#include "numeric/geometry/sides.hpp"
+
+namespace orvan::numeric::geometry
+{
+
+std::vector<Side> MakeSides(std::span<const int> corners)
+{
+    std::vector<Side> sides;
+    sides.reserve(corners.size());
+    for (int corner = 0; corner < static_cast<int>(corners.size()); ++corner)
+        sides.push_back({MakeEdgeKey(corners[corner], corners[NextCorner(corner)]), corner / 3, corner % 3});
+    std::ranges::sort(sides);
+    return sides;
+}
+
+SideRun FindEdge(SideRun sides, int first, int second)
+{
+    return std::ranges::equal_range(sides, MakeEdgeKey(first, second), {}, &Side::edge);
+}
+
+} // namespace orvan::numeric::geometry
