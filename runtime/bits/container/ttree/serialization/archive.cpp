@@ -1,6 +1,6 @@
 #include "runtime/bits/container/ttree/serialization/archive.hpp"
 
-#include "runtime/bits/container/ttree/serialization/error.hpp"
+#include "runtime/bits/container/ttree/serialization/text_format.hpp"
 
 #include <boost/endian/buffers.hpp>
 #include <lz4.h>
@@ -48,18 +48,16 @@ void Decompress(std::string& document, std::string_view block, std::uint64_t lim
     document.resize(oldSize + size);
 }
 
-std::string DecompressFrameless(std::string_view block, std::uint64_t limit)
+void DecompressFrameless(std::string& document, std::string_view block, std::uint64_t limit)
 {
     if (block.size() >= CompressBound(limit))
         ORVAN_RAISE(ArchiveLoadError, "source stream is too large for frameless decompression");
-    std::string document;
     Decompress(document, block, limit, "source stream is malformed or too large for frameless decompression");
-    return document;
 }
 
-std::string DecompressFrames(std::string_view frames, std::uint64_t blockLimit, std::uint64_t documentLimit)
+void DecompressFrames(std::string& document, std::string_view frames, std::uint64_t blockLimit,
+                      std::uint64_t documentLimit)
 {
-    std::string document;
     while (!frames.empty())
     {
         FrameSize frameSize;
@@ -79,7 +77,6 @@ std::string DecompressFrames(std::string_view frames, std::uint64_t blockLimit, 
                                      : "source stream is malformed or block is too large");
         frames.remove_prefix(size);
     }
-    return document;
 }
 
 class Compressor
@@ -169,24 +166,25 @@ private:
 
 TagTree LoadArchive(std::string_view bytes, const ArchiveLoadOptions& options)
 {
-    if (bytes.empty())
-        ORVAN_RAISE(ArchiveLoadError, "source stream is empty");
-    const std::string_view content = bytes.substr(1);
-    const std::uint64_t documentLimit = options.limits.unpackedSize > 0
-                                            ? options.limits.unpackedSize
-                                            : std::numeric_limits<std::uint64_t>::max();
-    switch (bytes.front())
+    std::string document;
+    const auto decompress = [&]
     {
-    case kFrameless:
-        return LoadBinary(
-            DecompressFrameless(content, std::min(options.framelessDecompressionLimit, documentLimit)),
-            options.limits);
-    case kFramed:
-        return LoadBinary(DecompressFrames(content, options.decompressionBlockSizeLimit, documentLimit),
-                          options.limits);
-    default:
-        ORVAN_RAISE(ArchiveLoadError, "source stream is malformed");
-    }
+        if (bytes.empty())
+            ORVAN_RAISE(ArchiveLoadError, "source stream is empty");
+        const std::string_view content = bytes.substr(1);
+        const std::uint64_t documentLimit = options.limits.unpackedSize > 0
+                                                ? options.limits.unpackedSize
+                                                : std::numeric_limits<std::uint64_t>::max();
+        if (bytes.front() == kFrameless)
+            DecompressFrameless(document, content,
+                                std::min(options.framelessDecompressionLimit, documentLimit));
+        else if (bytes.front() == kFramed)
+            DecompressFrames(document, content, options.decompressionBlockSizeLimit, documentLimit);
+        else
+            ORVAN_RAISE(ArchiveLoadError, "source stream is malformed");
+    };
+    ReadOn(options.limits, decompress);
+    return LoadBinary(document, options.limits);
 }
 
 void SaveFramedArchive(ByteSink& sink, const TagTree& document, const ArchiveSaveOptions& options)

@@ -27,9 +27,8 @@ class BinaryReader
 public:
     BinaryReader(std::string_view bytes, const ParserLimits& limits) : rest_(bytes), limits_(limits) {}
 
-    TagTree Read()
+    void Read(TagTree& root)
     {
-        TagTree root;
         Node node{&root, 0};
         std::vector<Node> parents;
         for (;;)
@@ -52,7 +51,6 @@ public:
         }
         if (!rest_.empty())
             ORVAN_RAISE(BinaryLoadError, "characters after root node");
-        return root;
     }
 
 private:
@@ -198,7 +196,9 @@ private:
 
 TagTree LoadBinary(std::string_view bytes, const ParserLimits& limits)
 {
-    return BinaryReader(bytes, limits).Read();
+    TagTree document;
+    ReadOn(limits, [&] { BinaryReader(bytes, limits).Read(document); });
+    return document;
 }
 
 void SaveBinary(ByteSink& sink, const TagTree& document, const BinarySaveOptions& options)

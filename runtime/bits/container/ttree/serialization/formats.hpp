@@ -19,6 +19,8 @@ struct ParserLimits
     std::uint64_t depth = 50;
     std::uint64_t nodeNumber = 10000;
     std::uint64_t unpackedSize = 0; ///< of an archive's content, in bytes
+    /// A document ends where it can't be read any further, and that is no error.
+    bool takesBeginning = false;
 };
 
 namespace args

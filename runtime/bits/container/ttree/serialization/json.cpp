@@ -1,7 +1,11 @@
 #include "runtime/bits/container/ttree/serialization/base64.hpp"
 #include "runtime/bits/container/ttree/serialization/text_format.hpp"
 
+#include <boost/locale/utf.hpp>
+
 #include <algorithm>
+#include <charconv>
+#include <iterator>
 #include <optional>
 #include <vector>
 
@@ -20,13 +24,6 @@ constexpr CharacterSet kBlanks([](char character)
 
 constexpr CharacterSet kDigits([](char character) { return character >= '0' && character <= '9'; });
 
-constexpr CharacterSet kHexDigits(
-    [](char character)
-    {
-        return kDigits.Contains(character) || (character >= 'A' && character <= 'F') ||
-               (character >= 'a' && character <= 'f');
-    });
-
 /// What a string holds without an escape.
 constexpr CharacterSet kStringCharacters([](char character)
                                          { return character != '"' && character != '\\'; });
@@ -35,15 +32,16 @@ constexpr CharacterSet kPayloadCharacters(
     [](char character)
     { return character >= ' ' && character <= '~' && kStringCharacters.Contains(character); });
 
-/// Builds the tree while it reads. Texts are taken as they are written, with their escapes.
+/// Builds the tree while it reads.
 class JsonReader
 {
 public:
-    JsonReader(std::string_view text, const ParserLimits& limits) : text_(text), rest_(text), limits_(limits)
+    JsonReader(std::string_view text, const ParserLimits& limits, TagTree& document)
+        : text_(text), rest_(text), limits_(limits), document_(document)
     {
     }
 
-    TagTree ReadDocument()
+    void ReadDocument()
     {
         ReadValue({});
         while (!scopes_.empty())
@@ -51,7 +49,6 @@ public:
         SkipBlanks();
         if (!rest_.empty())
             RaiseInvalidInput();
-        return std::move(document_);
     }
 
 private:
@@ -85,7 +82,7 @@ private:
     {
         SkipBlanks();
         Expect("\"");
-        const std::string_view name = ReadString();
+        const std::string_view name = ReadString(decodedName_);
         SkipBlanks();
         Expect(":");
         return name;
@@ -122,7 +119,7 @@ private:
     std::optional<std::string_view> ReadScalar()
     {
         if (Take("\""))
-            return ReadString();
+            return ReadString(decodedValue_);
         if (Take("null"))
             return std::nullopt;
         const std::string_view start = rest_;
@@ -131,35 +128,64 @@ private:
         return start.substr(0, start.size() - rest_.size());
     }
 
-    /// Reads up to the closing quote.
-    std::string_view ReadString()
+    /// Reads up to the closing quote. A text with escapes is decoded into the given one.
+    std::string_view ReadString(std::string& decoded)
     {
-        const std::string_view start = rest_;
-        for (;;)
+        std::string_view text = TakeBytes(kStringCharacters.CountLeading(rest_));
+        if (Take("\""))
+            return text;
+        decoded.clear();
+        do
         {
-            rest_.remove_prefix(kStringCharacters.CountLeading(rest_));
-            if (Take("\""))
-                return start.substr(0, start.size() - rest_.size() - 1);
-            SkipEscape();
-        }
+            decoded += text;
+            ReadEscape(decoded);
+            text = TakeBytes(kStringCharacters.CountLeading(rest_));
+        } while (!Take("\""));
+        return decoded += text;
     }
 
-    void SkipEscape()
+    void ReadEscape(std::string& decoded)
     {
+        constexpr std::string_view kEscapes = "\"\\/bfnrt";
+        constexpr std::string_view kCharacters = "\"\\/\b\f\n\r\t";
         Expect("\\");
-        if (Take("u00"))
+        if (Take("u"))
         {
-            if (kHexDigits.CountLeading(rest_.substr(0, 2)) < 2)
-                RaiseInvalidInput();
-            rest_.remove_prefix(2);
+            boost::locale::utf::utf_traits<char>::encode(ReadCodePoint(), std::back_inserter(decoded));
+            return;
         }
-        else
-        {
-            constexpr std::string_view kEscapes = "\"\\/bfnrt";
-            if (rest_.empty() || kEscapes.find(rest_.front()) == kEscapes.npos)
-                RaiseInvalidInput();
-            rest_.remove_prefix(1);
-        }
+        const std::size_t index = rest_.empty() ? kEscapes.npos : kEscapes.find(rest_.front());
+        if (index == kEscapes.npos)
+            RaiseInvalidInput();
+        rest_.remove_prefix(1);
+        decoded += kCharacters[index];
+    }
+
+    /// Reads what stands behind "\u". Characters beyond the first 65536 are written as two surrogates.
+    boost::locale::utf::code_point ReadCodePoint()
+    {
+        using Utf16 = boost::locale::utf::utf_traits<char16_t>;
+        const char16_t first = ReadCodeUnit();
+        if (Utf16::is_second_surrogate(first))
+            RaiseInvalidInput();
+        if (!Utf16::is_first_surrogate(first))
+            return first;
+        Expect("\\u");
+        const char16_t second = ReadCodeUnit();
+        if (!Utf16::is_second_surrogate(second))
+            RaiseInvalidInput();
+        return Utf16::combine_surrogate(first, second);
+    }
+
+    char16_t ReadCodeUnit()
+    {
+        constexpr std::size_t kDigitNumber = 4;
+        const std::string_view digits = TakeBytes(kDigitNumber);
+        std::uint16_t unit = 0;
+        const char* const end = digits.data() + digits.size();
+        if (digits.size() < kDigitNumber || std::from_chars(digits.data(), end, unit, 16).ptr != end)
+            RaiseInvalidInput();
+        return unit;
     }
 
     void SkipNumber()
@@ -199,6 +225,13 @@ private:
         return count;
     }
 
+    std::string_view TakeBytes(std::size_t size)
+    {
+        const std::string_view taken = rest_.substr(0, size);
+        rest_.remove_prefix(taken.size());
+        return taken;
+    }
+
     void TakeSign() { Take("-") || Take("+"); }
 
     /// Takes a word of any case, given in lower case.
@@ -234,8 +267,10 @@ private:
 
     const std::string_view text_;
     std::string_view rest_;
-    const ParserLimits limits_;
-    TagTree document_;
+    const ParserLimits& limits_;
+    TagTree& document_;
+    std::string decodedName_;
+    std::string decodedValue_;
     std::vector<Scope> scopes_;
     std::uint64_t nodeCount_ = 0;
 };
@@ -368,7 +403,9 @@ private:
 
 TagTree LoadJson(std::string_view text, const ParserLimits& limits)
 {
-    return JsonReader(text, limits).ReadDocument();
+    TagTree document;
+    ReadOn(limits, [&] { JsonReader(text, limits, document).ReadDocument(); });
+    return document;
 }
 
 void SaveJson(ByteSink& sink, const TagTree& document, const JsonSaveOptions& options)

@@ -84,6 +84,21 @@ std::string_view CheckedTag(std::string_view tag)
     return Checked<Error>(tag, kTagCharacters, "invalid tag character");
 }
 
+/// Reads as far as it goes. Only where the whole document is wanted, it is an error if that isn't to the end.
+template <typename Read>
+void ReadOn(const ParserLimits& limits, Read read)
+{
+    try
+    {
+        read();
+    }
+    catch (const std::exception&)
+    {
+        if (!limits.takesBeginning)
+            throw;
+    }
+}
+
 /// Raises the error when a reader's count passes its limit by more than one, which is what the text formats
 /// have always accepted. A limit of 0 is none.
 template <typename Error>

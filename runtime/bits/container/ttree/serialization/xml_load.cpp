@@ -14,11 +14,10 @@ namespace
 
 using Part = XmlScanner::Part;
 
-/// Reads through the whole text, so that only a well-formed one is made a tree of. Returns the scanner where
-/// it had met the element that stands for the root, if there is one.
-std::optional<XmlScanner> FindRoot(XmlScanner scanner)
+/// Reads through the whole text, so that only a well-formed one is made a tree of. Keeps the scanner where it
+/// has met the element that stands for the root, if there is one.
+void FindRoot(XmlScanner scanner, std::optional<XmlScanner>& root)
 {
-    std::optional<XmlScanner> root;
     for (Part part = scanner.Next(); part != Part::TextEnd; part = scanner.Next())
     {
         if (part == Part::Element && scanner.Depth() == 1 && scanner.Name() == xml::kRoot)
@@ -28,7 +27,6 @@ std::optional<XmlScanner> FindRoot(XmlScanner scanner)
             root = scanner;
         }
     }
-    return root;
 }
 
 class XmlReader
@@ -39,17 +37,17 @@ public:
     {
     }
 
-    TagTree ReadDocument()
+    void ReadDocument(TagTree& document)
     {
+        std::optional<XmlScanner> root;
+        ReadOn(options_.limits, [&] { FindRoot(scanner_, root); });
         // Without an element for it, the root stands for the whole text.
-        if (std::optional<XmlScanner> root = FindRoot(scanner_))
+        if (root)
             scanner_ = std::move(*root);
 
-        TagTree document;
         OpenElement(document);
         while (!open_.empty())
             ReadPart(scanner_.Next());
-        return document;
     }
 
 private:
@@ -209,7 +207,9 @@ private:
 
 TagTree LoadXml(std::string_view text, const XmlLoadOptions& options)
 {
-    return XmlReader(text, options).ReadDocument();
+    TagTree document;
+    ReadOn(options.limits, [&] { XmlReader(text, options).ReadDocument(document); });
+    return document;
 }
 
 } // namespace orvan::rt::bits::ttree

@@ -87,7 +87,7 @@ private:
 class TreeBuilder
 {
 public:
-    explicit TreeBuilder(const ParserLimits& limits) : limits_(limits) {}
+    TreeBuilder(const ParserLimits& limits, TagTree& root) : limits_(limits), root_(root) {}
 
     void Consume(const Event& event)
     {
@@ -141,8 +141,6 @@ public:
             ORVAN_RAISE(LibyamlLogicError, "unknown parser event");
         }
     }
-
-    TagTree Take() { return std::move(root_); }
 
 private:
     struct Collection
@@ -252,8 +250,8 @@ private:
         CheckLimit<YamlLoadError>(++nodeCount_, limits_.nodeNumber, "node number limit exceeded");
     }
 
-    const ParserLimits limits_;
-    TagTree root_;
+    const ParserLimits& limits_;
+    TagTree& root_;
     std::vector<Collection> open_;
     const_string key_;
     Pending pending_ = Pending::Nothing;
@@ -264,16 +262,21 @@ private:
 
 TagTree LoadYaml(std::string_view text, const ParserLimits& limits)
 {
-    EventSource source(text);
-    TreeBuilder builder(limits);
-    for (yaml_event_type_t type = YAML_NO_EVENT; type != YAML_STREAM_END_EVENT;)
+    TagTree document;
+    TreeBuilder builder(limits, document);
+    const auto read = [&]
     {
-        Event event;
-        source.Read(event);
-        builder.Consume(event);
-        type = event.type;
-    }
-    return builder.Take();
+        EventSource source(text);
+        for (yaml_event_type_t type = YAML_NO_EVENT; type != YAML_STREAM_END_EVENT;)
+        {
+            Event event;
+            source.Read(event);
+            builder.Consume(event);
+            type = event.type;
+        }
+    };
+    ReadOn(limits, read);
+    return document;
 }
 
 } // namespace orvan::rt::bits::ttree

@@ -92,7 +92,7 @@ TEST(SaveJson, ChoosesAFormForEachNode)
     EXPECT_EQ(RefusalOf([] { ToJson(Tree("a.b")); }), "invalid tag character, value .");
 }
 
-TEST(LoadJson, KeepsTextsAsTheyAreWritten)
+TEST(LoadJson, TakesTextsAndNumbersAsTheyAreMeant)
 {
     const struct
     {
@@ -105,7 +105,10 @@ TEST(LoadJson, KeepsTextsAsTheyAreWritten)
          "{Indent=4, Positions{=0, =1.5, =-2}, Details, UpdateNormals=true}"},
         {"[NaN, -inf, .5, 5., +1, 1E3, Infinity, nan(a, b), 12345678901, -0.50e-07, false]",
          "{=NaN, =-inf, =.5, =5., =+1, =1E3, =Infinity, ='nan(a, b)', =12345678901, =-0.50e-07, =false}"},
-        {R"({"a": "\n\u00eF\"\\", "b\/": "ü"})", R"({a='\n\u00eF\"\\', b\/=ü})"},
+        {R"({"\u0061\/": "\b\f\n\r\t\"\\\/", "b": "ü"})", "{a/='\b\f\n\r\t\"\\/', b=ü}"},
+        {R"(["J\u00e4ger \u65E5\uD83D\ude00!", "\uffff\ud800\udc00"])",
+         "{='Jäger 日😀!', ='\uFFFF\U00010000'}"},
+        {R"({"\u0024text": "\u0024", "$binary": "\/\/\/\/"})", "='\xFF\xFF\xFF'"},
         {R"({"a": "", "a": null, "": [{}]})", "{a, a, {{}}}"},
         {R"({"$text": "x", "a": {"$binary": "Q UI", "$text": null}, "b": {"$text": "x", "$text": 2}})",
          "=x{a=AB, b=2}"},
@@ -147,8 +150,14 @@ TEST(LoadJson, RefusesEverythingElse)
                                    R"(["a)",
                                    R"(["\)",
                                    R"(["\x"])",
-                                   R"(["\u0141"])",
                                    R"(["\u004"])",
+                                   R"(["\u004)",
+                                   R"(["\u-041"])",
+                                   R"(["\ud83d"])",
+                                   R"(["\ud83d\n"])",
+                                   R"(["\ud83d\u0041"])",
+                                   R"(["\ud83d\ud83d"])",
+                                   R"(["\ude00\ud83d"])",
                                    "[nullx]",
                                    "[NULL]",
                                    "[True]",
