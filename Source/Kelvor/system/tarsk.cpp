@@ -442,7 +442,8 @@ void WriteExceptionFiles() noexcept
         const bool isWritten = WriteReport(folder / ("orvan-ub-error-message" + suffix), text("Message")) &&
                                WriteReport(details, text("Details"));
         const std::string place = isWritten ? CoerceFmt(" The details are in {}.", details.string()) : "";
-        Log(LogScript, ELogVerbosity::Error, std::string(text("Message")).append(place));
+        Log(LogScript, ELogVerbosity::Error,
+            diag::AddSubject(text("Message"), text("Details")).append(place));
     }
     catch (...)
     {

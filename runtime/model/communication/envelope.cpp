@@ -33,10 +33,12 @@ TagTree& InnermostEndpoint(TagTree& endpoint)
 const_string DescribeException(const TagTree& message)
 {
     const TagTree& exception = FindOr(message, "Exception");
+    const std::string text =
+        diag::AddSubject(FetchOr<std::string>(exception, "Message", "Error message is not available."),
+                         Text(FindOr(exception, "Details")));
     return const_string::Copy(bits::str::CoerceFmt(
         "Category={},Name={},Message=\"{}\"", FetchOr<const_string>(exception, "Category", "Unknown"),
-        FetchOr<const_string>(exception, "Name", "UnknownError"),
-        FetchOr<const_string>(exception, "Message", "Error message is not available.")));
+        FetchOr<const_string>(exception, "Name", "UnknownError"), text));
 }
 
 TagTree SetException(TagTree reply)

@@ -31,24 +31,6 @@ std::string MakeMessage(std::string_view phrase)
     return bits::str::CoerceFmt("Error occurred: {}.", phrase);
 }
 
-/// The phrase, and what it is about: the file, the name or the path.
-std::string MakeMessage(const const_string& phrase, const boost::exception& error)
-{
-    std::string text(phrase);
-    const auto append = [&](std::string_view detail)
-    {
-        if (!detail.empty())
-            text.append(": ").append(detail);
-    };
-    if (const auto* const path = boost::get_error_info<bits::fs::PathInfo>(error))
-        append(path->string());
-    if (const auto* const name = boost::get_error_info<NameInfo>(error))
-        append(*name);
-    if (const auto* const query = boost::get_error_info<bits::ttree::QueryInfo>(error))
-        append(*query);
-    return MakeMessage(text);
-}
-
 void AddNameAndMessage(const DocComposer& record)
 {
     try
@@ -61,7 +43,7 @@ void AddNameAndMessage(const DocComposer& record)
         if (const auto* paragraph = boost::get_error_info<ParagraphInfo>(error))
             record("Message", *paragraph);
         else if (const auto* phrase = boost::get_error_info<PhraseInfo>(error))
-            record("Message", MakeMessage(*phrase, error));
+            record("Message", MakeMessage(*phrase));
         if (const auto* content = boost::get_error_info<ContentInfo>(error))
             record("Content", *content);
     }
@@ -287,6 +269,21 @@ std::string SummarizeException()
     {
         return "unknown error";
     }
+}
+
+std::string AddSubject(std::string_view message, std::string_view details)
+{
+    std::string text(message);
+    const char* separator = " (";
+    for (const std::string_view mark : {"::PathInfoTag*] = ", "::NameInfoTag*] = ", "::QueryInfoTag*] = "})
+    {
+        const std::size_t place = details.find(mark);
+        if (place == details.npos)
+            continue;
+        const std::string_view subject = details.substr(place + mark.size());
+        text.append(std::exchange(separator, ", ")).append(subject.substr(0, subject.find('\n')));
+    }
+    return text.size() > message.size() ? text + ")" : text;
 }
 
 } // namespace orvan::rt::diag

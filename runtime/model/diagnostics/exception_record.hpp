@@ -58,6 +58,10 @@ const_string ClassifyException();
 ///     Runtime.Communication.Tcp.Gateway: Address already in use
 std::string SummarizeException();
 
+/// The "Message" of a record for people to read: with the file, the name and the path that the error is
+/// about, as far as the record's "Details" tell them.
+std::string AddSubject(std::string_view message, std::string_view details);
+
 namespace detail
 {
 

@@ -7,6 +7,7 @@
 #include "engine/world/world.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/serializer.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "samples/studio/drawing.hpp"
 #include "samples/studio/mannequin.hpp"
 #include "samples/studio/wardrobe.hpp"
@@ -67,7 +68,8 @@ void Show::Boot(const std::string& configuration)
     const UClass& reporterClass =
         FScriptClass("/Game/Reporter.Reporter_C", UObject::StaticClass())
             .Function("Report", [this](UObject&, const FString&, const FString&, const FString& message,
-                                       const FString&, const FString&) { reason_ = ToConstString(message); })
+                                       const FString& details, const FString&)
+                      { reason_ = rt::diag::AddSubject(ToConstString(message), ToConstString(details)); })
             .Make();
     UObject* const reporter = NewObject(reporterClass);
     reporter->AddToRoot();
@@ -118,7 +120,9 @@ void Show::Dress(Outfit outfit)
     {
         const std::string& name = garment.design.name;
         boost::filesystem::create_directories(folder_ / name);
-        rt::SaveDocument(folder_ / name / "mesh0.tbn", MakeGarmentDocument(garment));
+        // With the settings that it is loaded with, which allow for more nodes.
+        Fetch<rt::DocSerializer>(tarsk_->GetFramework()->Objects())
+            .Save(folder_ / name / "mesh0.tbn", MakeGarmentDocument(garment));
         auto* const entity = Make<UKelvorGarmentEntity>(tarsk_, PathOf(name));
         Call(character_, "Snap", entity);
 

@@ -213,7 +213,7 @@ TEST_F(DressingTest, WearsAnotherBodyWhenItsMeshIsExchanged)
     component->SetBoneTransforms({{.translation = {5, 0, 0}}});
     RunFrame(1.0 / 30);
     EXPECT_THAT(project.TakeMessages(),
-                ::testing::StartsWith("Error occurred: simulated body has another topology: /"));
+                ::testing::StartsWith("Error occurred: simulated body has another topology. ("));
     EXPECT_EQ(yield({}).vertices, (TArray<float>{5, 0, 0, 6, 0, 0, 5, 0, 1}));
     const UKelvorNumericGeometry& turned = yield({{0, 0, 0, 1}, {}, {1, 1, 1}}); // half a turn about z
     EXPECT_NEAR(turned.vertices[0], -5, 1e-6);
@@ -277,7 +277,7 @@ TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
     USkeletalMesh* const figure = std::exchange(component->skeletalMesh, MakeFlag());
     Run(2);
     EXPECT_THAT(project.TakeMessages(),
-                ::testing::StartsWith("Error occurred: simulated body has another topology: /"));
+                ::testing::StartsWith("Error occurred: simulated body has another topology. ("));
     component->skeletalMesh = nullptr;
     Run(2);
     component->skeletalMesh = figure;
@@ -397,7 +397,7 @@ TEST_F(DressingTest, PutsOnAnotherGarment)
     Run(40);
     EXPECT_GT(measureGap(), closed + 1);
     CallFunction(garment, "Fasten", result, TMap<std::int32_t, bool>{{1, true}}, TMap<std::int32_t, float>{});
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range: Details.Buttons.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range. (Details.Buttons)|");
 }
 
 TEST_F(DressingTest, IsTheSameWhenItIsStoredAndLoadedAgain)
@@ -441,7 +441,7 @@ TEST_F(DressingTest, FollowsWhatScriptsDoToItsPatterns)
     };
     garment->patterns[1].Bias = std::numeric_limits<float>::quiet_NaN();
     yield();
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: garment pattern is invalid: Components.*[1].|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: garment pattern is invalid. (Components.*[1])|");
     garment->patterns[1].Bias = 0;
     EXPECT_EQ(yield(), 4u);
 
@@ -451,8 +451,8 @@ TEST_F(DressingTest, FollowsWhatScriptsDoToItsPatterns)
     EXPECT_EQ(yield(), 5u);
     CallFunction(lining, "Erase", result, "Components.Unwelded.Streams.Vertices.Biases");
     yield();
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed: Components.*[4]: "
-                                      "Streams.Vertices.Biases.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed. (Components.*[4], "
+                                      "Streams.Vertices.Biases)|");
     CallFunction(components, "Erase", result, "*[4]");
     EXPECT_EQ(yield(), 4u);
 
@@ -460,8 +460,8 @@ TEST_F(DressingTest, FollowsWhatScriptsDoToItsPatterns)
     Fetch<Array<int>>(*garment->GetDocument(),
                       geo::kComponents / Nth(3) / geo::kUnwelded / geo::kIndices)[0] = 1000;
     yield();
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range: Components.*[3]: "
-                                      "Components.Unwelded.Topology.Faces.Indices.|")
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: index is out of range. (Components.*[3], "
+                                      "Components.Unwelded.Topology.Faces.Indices)|")
         << "or it wouldn't be drawn";
 }
 

@@ -120,7 +120,7 @@ TEST_F(DocumentTest, Combines)
     auto* const merged = CallFunction<UKelvorDocumentReference*>(document, "Merge", result, "x.y", Make("z"));
     EXPECT_EQ(TextOf(merged), "z");
     CallFunction(document, "Merge", result, "x.y", Make("z"));
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: fail to merge path: x.y.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: fail to merge path. (x.y)|");
     CallFunction(document, "Erase", result, "x");
     EXPECT_EQ(TextOf(document), "a=2, b");
 }
@@ -136,7 +136,7 @@ TEST_F(DocumentTest, MergesNewNodesWithoutASource)
 
     EXPECT_EQ(merge("Paths"), nullptr) << "it is there already";
     EXPECT_EQ(result, EKelvorResult::failed);
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: fail to merge path: Paths.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: fail to merge path. (Paths)|");
 }
 
 TEST_F(DocumentTest, ReferencesNoticeTheEndOfTheirNode)

@@ -162,8 +162,8 @@ TEST_F(Filesystem, CopiesFolders)
     for (const char* const target : {"from", "from/deep/into", "to/../from/new"})
     {
         EXPECT_EQ(Call("Copy", At("from"), At(target)), EKelvorResult::failed);
-        EXPECT_EQ(project.TakeMessages(), "Error occurred: folder would be copied into itself: " +
-                                              (project.folder / target).string() + ".|");
+        EXPECT_EQ(project.TakeMessages(), "Error occurred: folder would be copied into itself. (\"" +
+                                              (project.folder / target).string() + "\")|");
     }
     EXPECT_EQ(CallFunction<std::int32_t>(service, "RemoveAll", At("from")), 5);
     EXPECT_FALSE(CallFunction<bool>(service, "Exists", At("from")));

@@ -97,7 +97,7 @@ TEST_F(MessagingWithoutRouter, EndsAfterOneReport)
     RunFrame(0.01);
     RunFrame(0.01);
     EXPECT_EQ(project.TakeMessages(),
-              "Error occurred: path resolution failed: Runtime.Communication.Router.|");
+              "Error occurred: path resolution failed. (Runtime.Communication.Router)|");
 }
 
 } // namespace

@@ -84,7 +84,7 @@ TEST_F(NumericTest, LeavesOutTangentsOfAnotherCount)
     FetchResized(mesh, geo::kBitangents, 2);
     EXPECT_EQ(Yield(mesh)[0]->tangents, TArray<float>());
     EXPECT_EQ(Yield(TagTree()).size(), 1u);
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed: Topology.Faces.Indices.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed. (Topology.Faces.Indices)|");
 }
 
 TEST_F(NumericTest, ConstruesWhatItYields)

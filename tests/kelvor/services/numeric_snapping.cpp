@@ -124,8 +124,8 @@ TEST_F(SnappingTest, ReportsFramesThatItCantUse)
     EXPECT_EQ(snapping.Component, "body") << "the best until then";
     Snap({0, 0, 0}, {MakeReference(TagTree()), nullptr});
     Snap({0, 0, 0}, {nullptr});
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed: Streams.Vertices.Tangents.|"
-                                      "Error occurred: path resolution failed: Components.|"
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: path resolution failed. (Streams.Vertices.Tangents)|"
+                                      "Error occurred: path resolution failed. (Components)|"
                                       "Error occurred: document reference is invalid.|");
 
     position = {1, 2, 3};

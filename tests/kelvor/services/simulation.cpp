@@ -247,7 +247,7 @@ TEST_F(SimulationTest, FailsWhenTheSceneIsRefused)
     sheet->shapes = Tree("Garments{'7'=Paper}");
     EXPECT_EQ(project.Call("Start"), EKelvorResult::failed);
     EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked ");
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type: Paper.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type. (Paper)|");
 
     sheet->shapes = {};
     EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << "with nothing to simulate";
@@ -276,7 +276,7 @@ TEST(UnawaitedSimulation, EndsWhenItsSceneIsRefused)
     for (int frame = 0; frame < 10'000 && project.service->Locked(); ++frame)
         RunFrame(1.0 / 30);
     EXPECT_EQ(sheet->TakeEvents(), "locked stopped unlocked ");
-    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type: Paper.|");
+    EXPECT_EQ(project.TakeMessages(), "Error occurred: invalid body type. (Paper)|");
     sheet->RemoveFromRoot();
     messaging->RemoveFromRoot();
 }
@@ -430,8 +430,7 @@ TEST(SimulationNames, AreToldWhenTheyAreNotConfigured)
     SimulatedProject project(
         "Runtime: {Diagnostics: {Logging: {Severity: {Inert: Info}, Directory: '%ORVAN_KELVOR_PATH%', Sinks: "
         "{TextFile: {File: log.txt}}}}, Execution: {Proactor: }, Communication: {Router: }}\n"
-        "Physics: {Rir: {Grip: {Soft: }}}\n"
-        "Kelvor: {Simulation: {Phases: {Idle: }}}\n");
+        "Physics: {Rir: {Grip: }}\n");
     USheet* const sheet = NewObject<USheet>();
     sheet->AddToRoot();
     sheet->Bind(*project.service);

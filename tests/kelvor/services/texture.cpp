@@ -247,7 +247,7 @@ TEST_F(TextureTest, RefusesWhatIsNoImage)
         const char* message;
     } documents[] = {
         {"Width=1, Height=1, Format=r8, Levels{a=x}", "Error occurred: image format is not supported.|"},
-        {"Width=1, Format=R8, Levels{a=x}", "Error occurred: path resolution failed: Height.|"},
+        {"Width=1, Format=R8, Levels{a=x}", "Error occurred: path resolution failed. (Height)|"},
         {"Width=1, Height=1, Format=R8", kMalformed},
         {"Width=0, Height=1, Format=R8, Levels{a=x}", kMalformed},
         {"Width=2, Height=1, Format=R8, Levels{a=x}", kMalformed},
@@ -405,7 +405,8 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
     // What fails leaves the file as it was.
     constexpr const char* kNoFormat = "Error occurred: format is not supported.|";
     constexpr const char* kNoFrames = "Error occurred: multi-frame images and metadata is not supported.|";
-    const auto getError = [](const std::string& step) { return "Error occurred: " + step + ".|"; };
+    const auto getError = [](const std::string& step, const std::string& subject = "")
+    { return "Error occurred: " + step + (subject.empty() ? ".|" : ". (" + subject + ")|"); };
     EXPECT_EQ(write(two, "exr", "", ""), kNoFrames);
     EXPECT_EQ(write({}, "exr", "", ""), kNoFrames);
     EXPECT_EQ(write({texture}, "exr", "a shirt", ""), kNoFrames);
@@ -417,14 +418,14 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
     EXPECT_EQ(write({texture}, "wmp", "", ""), getError("IWICImagingFactory::CreateEncoder"));
     EXPECT_EQ(write(two, "png", "", ""), getError("IWICBitmapEncoder::CreateNewFrame"));
     EXPECT_EQ(write({}, "png", "", ""), getError("system call failed"));
-    EXPECT_EQ(write({texture}, "png", "a", "b"), getError("IWICMetadataQueryWriter::SetMetadataByName: b"));
+    EXPECT_EQ(write({texture}, "png", "a", "b"), getError("IWICMetadataQueryWriter::SetMetadataByName", "b"));
     EXPECT_EQ(write({MakeTexture(PF_G8, 2, 1, {1})}, "png", "", ""),
               getError("IWICBitmapFrameEncode::WritePixels"));
     EXPECT_EQ(write({MakeTexture(PF_G8, 2, 1, {1})}, "exr", "", ""), getError("raw image is invalid"));
     {
         const testing::FullDisk fullDisk(100);
         EXPECT_EQ(write({texture}, "png", "", ""),
-                  getError("file write failed: " + (project.folder / "cloth.dat").string()));
+                  getError("file write failed", "\"" + (project.folder / "cloth.dat").string() + "\""));
     }
     EXPECT_EQ(result, EKelvorResult::failed);
     EXPECT_EQ(project.folder.Read("cloth.dat"), tiff);
@@ -438,8 +439,9 @@ TEST_F(TextureTest, WritesSeveralFramesWithMetadata)
         return project.TakeMessages();
     };
     EXPECT_EQ(writeToMissingFolder("cloth.png"),
-              getError("IWICStream::InitializeFromFilename: " + folder + "cloth.png"));
-    EXPECT_EQ(writeToMissingFolder("cloth.exr"), getError("file opening failed: " + folder + "cloth.exr"));
+              getError("IWICStream::InitializeFromFilename", "\"" + folder + "cloth.png\""));
+    EXPECT_EQ(writeToMissingFolder("cloth.exr"),
+              getError("file opening failed", "\"" + folder + "cloth.exr\""));
 }
 
 TEST_F(TextureTest, MakesAssets)

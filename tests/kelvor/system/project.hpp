@@ -3,6 +3,7 @@
 #include "Source/Kelvor/system/tarsk.hpp"
 #include "engine/core/paths.hpp"
 #include "engine/object/script_class.hpp"
+#include "runtime/model/diagnostics/exception_record.hpp"
 #include "tests/support/temporary_folder.hpp"
 
 #include <string>
@@ -27,15 +28,17 @@ public:
         folder.Write("system.tyn", configuration);
         const UClass& listenerClass =
             FScriptClass("/Game/Listener.Listener_C", UObject::StaticClass())
-                .Function("Note",
-                          [this](UObject&, const FString& context, const FString&, const FString& message,
-                                 const FString&, const FString&)
-                          {
-                              lastContext = ToConstString(context);
-                              messages.append(ToConstString(message)).append("|");
-                              if (onReport)
-                                  onReport();
-                          })
+                .Function(
+                    "Note",
+                    [this](UObject&, const FString& context, const FString&, const FString& message,
+                           const FString& details, const FString&)
+                    {
+                        lastContext = ToConstString(context);
+                        messages.append(rt::diag::AddSubject(ToConstString(message), ToConstString(details)))
+                            .append("|");
+                        if (onReport)
+                            onReport();
+                    })
                 .Make();
         listener = NewObject(listenerClass);
         listener->AddToRoot();
@@ -60,7 +63,7 @@ public:
         return result;
     }
 
-    /// The messages of all reports since the last call, each with a bar behind it.
+    /// The messages of all reports since the last call, each with what it is about and a bar behind it.
     std::string TakeMessages() { return std::exchange(messages, {}); }
 
     TemporaryFolder folder;

@@ -104,13 +104,12 @@ TEST_F(RouterServiceTest, ABatchCollectsAllReplies)
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A{Slot=s}, Content{"
                             "x{RemoteEndpoint=A{Slot=s}, LocalEndpoint=E{Slot=Echo}, Content=1}, "
                             "y{RemoteEndpoint=Own, LocalEndpoint=E{Slot=Echo}, Content=2}}"));
-    EXPECT_THAT(
-        Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
-            "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=Nobody}}"),
-        ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{"
-                    "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, "
-                    "y{RemoteEndpoint=A, LocalEndpoint=R, Exception='Error occurred: invalid "
-                    "endpoint: Nobody.'}}, Exception='Batch message failed with 1 out of 2 nested errors.'"));
+    EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
+                    "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=Nobody}}"),
+                ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{"
+                            "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, "
+                            "y{RemoteEndpoint=A, LocalEndpoint=R, Exception='Error occurred: invalid "
+                            "endpoint.'}}, Exception='Batch message failed with 1 out of 2 nested errors.'"));
 }
 
 TEST_F(RouterServiceTest, AChainStopsAtTheFirstError)
@@ -125,7 +124,7 @@ TEST_F(RouterServiceTest, AChainStopsAtTheFirstError)
         Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{x{RemoteEndpoint=Nobody}, "
             "y{RemoteEndpoint=E{Slot=Echo}}, z{RemoteEndpoint=E{Slot=Echo}}}"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                    "LocalEndpoint=R, Exception='Error occurred: invalid endpoint: Nobody.'}}, "
+                    "LocalEndpoint=R, Exception='Error occurred: invalid endpoint.'}}, "
                     "Exception='Chain message has beeen interrupted at 0 out of 3 nested messages.'"));
     EXPECT_EQ(echoed_, 0);
 }
@@ -137,8 +136,7 @@ TEST_F(RouterServiceTest, RefusesIllFormedBatchesBeforeAnythingIsSent)
         const std::string request = std::string("LocalEndpoint=A, RemoteEndpoint=R{Slot=") + slot + "}";
         const std::string reply = std::string("LocalEndpoint=R{Slot=") + slot + "}, RemoteEndpoint=A, ";
         EXPECT_THAT(Ask(request + ", Content"), ElementsAre(reply + "Content"));
-        EXPECT_THAT(Ask(request),
-                    ElementsAre(reply + "Exception='Error occurred: path resolution failed: Content.'"));
+        EXPECT_THAT(Ask(request), ElementsAre(reply + "Exception='Error occurred: path resolution failed.'"));
         EXPECT_THAT(Ask(request + ", Content{x{RemoteEndpoint=E{Slot=Echo}, Content}, y}"),
                     ElementsAre(reply + "Exception='Error occurred: ill-formed nested message.'"));
     }
@@ -149,7 +147,7 @@ TEST_F(RouterServiceTest, RefusesIllFormedBatchesBeforeAnythingIsSent)
     EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Echo}, "
                     "Content}, y{RemoteEndpoint=E, Schedule{Priority=x}}}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Exception='Error occurred: "
-                            "priority coercion failed: Priority.'"));
+                            "priority coercion failed.'"));
     EXPECT_THAT(process_.log.Take(), Contains("WARN Runtime.Communication.Router.Service: Invalid aggregator "
                                               "channel (LocalEndpoint=E, Channel=2)."));
 }
@@ -176,13 +174,13 @@ TEST_F(RouterServiceTest, TakesOneReplyToEachMessage)
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{x{RemoteEndpoint=E{Slot=Other}}}");
     EXPECT_THAT(Ask("LocalEndpoint=B, RemoteEndpoint=R{Slot=Aggregate, Channel=2, MessageId=1}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A}}, "
-                            "Exception='Error occurred: path resolution failed: *[1].'"));
+                            "Exception='Error occurred: path resolution failed.'"));
     EXPECT_THAT(
         Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
             "x{RemoteEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=E, Schedule{Priority=x}}}"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{"
                     "x{RemoteEndpoint=A, LocalEndpoint=E{Slot=Echo}, Content=1}, y{RemoteEndpoint=A}}, "
-                    "Exception='Error occurred: priority coercion failed: Priority.'"));
+                    "Exception='Error occurred: priority coercion failed.'"));
 }
 
 TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
@@ -190,7 +188,7 @@ TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
     EXPECT_THAT(Ask("LocalEndpoint=A, RemoteEndpoint=R{Slot=Batch}, Content{"
                     "x{RemoteEndpoint=E{Slot=Echo}, Content, Schedule{Deadline{Nanoseconds=1}}}}"),
                 ElementsAre("LocalEndpoint=R{Slot=Batch}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                            "LocalEndpoint=R, Exception='Error occurred: message expired: E.'}}, "
+                            "LocalEndpoint=R, Exception='Error occurred: message expired.'}}, "
                             "Exception='Batch message failed with 1 out of 1 nested errors.'"));
 
     process_.Send("LocalEndpoint=A, RemoteEndpoint=R{Slot=Chain}, Content{"
@@ -200,7 +198,7 @@ TEST_F(RouterServiceTest, HearsOfMessagesThatAreNotDelivered)
     EXPECT_THAT(
         Ask("LocalEndpoint=A, RemoteEndpoint=E, Exception"),
         ElementsAre("LocalEndpoint=R{Slot=Chain}, RemoteEndpoint=A, Content{x{RemoteEndpoint=A, "
-                    "LocalEndpoint=R, Token=t, Exception='Error occurred: message cancelled: E.'}}, "
+                    "LocalEndpoint=R, Token=t, Exception='Error occurred: message cancelled.'}}, "
                     "Exception='Chain message has beeen interrupted at 0 out of 2 nested messages.'"));
 
     // Other senders don't wait.

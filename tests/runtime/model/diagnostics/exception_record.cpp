@@ -50,9 +50,9 @@ TEST(ExceptionRecord, TellsWhatWasThrown)
         {[] { ORVAN_RAISE(bits::ttree::NavigationError, "path resolution failed"); },
          "orvan::rt::bits::ttree::NavigationError", "Error occurred: path resolution failed.", "Construe"},
         {[] { Resolve(Tree("a"), Tag("a") / "b"); }, "orvan::rt::bits::ttree::NavigationError",
-         "Error occurred: path resolution failed: a.b.", "Construe"},
+         "Error occurred: path resolution failed.", "Construe"},
         {[] { ORVAN_RAISE(IoError, "file creation failed", bits::fs::PathInfo("/a/b")); },
-         "orvan::rt::diag::IoError", "Error occurred: file creation failed: /a/b.", "Io"},
+         "orvan::rt::diag::IoError", "Error occurred: file creation failed.", "Io"},
         {[] { ThrowError(SehError()); }, "orvan::rt::diag::SehError", nullptr, "Fatal"},
         {[] { throw std::length_error("too long"); }, "std::length_error", "Error occurred: too long.",
          "Logic"},
@@ -73,6 +73,18 @@ TEST(ExceptionRecord, TellsWhatWasThrown)
         MergeAssign(expected, "Category", category);
         EXPECT_EQ(record, expected);
     }
+}
+
+TEST(ExceptionRecord, TellsInItsDetailsWhatItIsAbout)
+{
+    const std::pair<void (*)(), std::string_view> cases[] = {
+        {[] { Resolve(Tree("a"), Tag("a") / "b"); }, "No. (a.b)"},
+        {[] { ORVAN_RAISE(IoError, "no", bits::fs::PathInfo("/a/b"), NameInfo("c")); }, "No. (\"/a/b\", c)"},
+        {[] { ORVAN_RAISE(IoError, "no"); }, "No."},
+        {[] { throw 5; }, "No."},
+    };
+    for (const auto& [raise, subject] : cases)
+        EXPECT_EQ(AddSubject("No.", Text(Resolve(RecordOf(raise), "Details"))), subject);
 }
 
 TEST(ExceptionRecord, DescribesAGivenErrorAsTheOneBeingHandled)
