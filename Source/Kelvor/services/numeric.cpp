@@ -175,7 +175,7 @@ void UKelvorNumericService::Write(EKelvorResult& result, UKelvorDocumentReferenc
                                     geo::MeshFormatFromExtension(file) == geo::MeshFormat::Unknown &&
                                     orvan::rt::DocFormatFromExtension(file);
             if (isDocument)
-                orvan::rt::SaveDocument(file, mesh);
+                Fetch<orvan::rt::DocSerializer>(GetObjectTree()).Save(file, mesh);
             else
                 geo::Save(file, mesh, ToMeshFormat(format));
         });

@@ -14,6 +14,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <iostream>
 #include <map>
 #include <vector>
 
@@ -22,11 +23,24 @@ namespace orvan::rt
 
 using namespace bits;
 using namespace bits::ttree;
+namespace log = diag::log;
 
 namespace
 {
 
-using Reader = std::function<TagTree(std::string_view bytes, std::optional<std::uint64_t> limit)>;
+/// What a document may take in memory, and whether it may end early.
+struct Bounds
+{
+    std::optional<std::uint64_t> size;
+    bool takesBeginning = false;
+};
+
+struct Reader
+{
+    std::function<TagTree(std::string_view bytes, const Bounds& bounds)> read;
+    std::uint64_t nodeNumberLimit;
+};
+
 using Writer = std::function<void(ByteSink& sink, const TagTree& document)>;
 
 struct Writers
@@ -45,12 +59,14 @@ ParserLimits& LimitsOf(auto& options)
     return options.limits;
 }
 
-/// Bounds what a document takes in memory.
-void Restrict(ParserLimits& limits, std::uint64_t size)
+void Restrict(ParserLimits& limits, const Bounds& bounds)
 {
-    const std::uint64_t nodeNumber = size / sizeof(TagTree::Tagged) + 1;
+    limits.takesBeginning = bounds.takesBeginning;
+    if (!bounds.size)
+        return;
+    const std::uint64_t nodeNumber = *bounds.size / sizeof(TagTree::Tagged) + 1;
     limits.nodeNumber = limits.nodeNumber > 0 ? std::min(limits.nodeNumber, nodeNumber) : nodeNumber;
-    limits.unpackedSize = size + 1; // as 0 is no limit
+    limits.unpackedSize = *bounds.size + 1; // as 0 is no limit
 }
 
 /// A reader with the options from settings, or with its built-in ones when there are none.
@@ -58,14 +74,14 @@ template <auto ReadOptions, auto Load>
 Reader MakeReader(const FormatSettings* settings)
 {
     using Options = decltype(ReadOptions(*settings));
-    return [options = settings ? ReadOptions(*settings) : Options()](std::string_view bytes,
-                                                                     std::optional<std::uint64_t> limit)
+    Options options = settings ? ReadOptions(*settings) : Options();
+    const auto read = [options](std::string_view bytes, const Bounds& bounds)
     {
         Options restricted = options;
-        if (limit)
-            Restrict(LimitsOf(restricted), *limit);
+        Restrict(LimitsOf(restricted), bounds);
         return Load(bytes, restricted);
     };
+    return {read, LimitsOf(options).nodeNumber};
 }
 
 template <auto ReadOptions, auto Save, auto SaveToMemory = Save>
@@ -135,11 +151,11 @@ const Format& GetFormat(DocFormat format)
 struct Loader
 {
     explicit Loader(DocFormat format, const FormatSettings* settings = nullptr)
-        : read(GetFormat(format).makeReader(settings))
+        : reader(GetFormat(format).makeReader(settings))
     {
     }
 
-    Reader read;
+    Reader reader;
 };
 
 struct Saver
@@ -157,11 +173,10 @@ struct Saver
     MemoryBuffer memory;
 };
 
-/// What a binary document takes at most, and others about.
-std::size_t EstimateSize(const TagTree& document)
+/// Visits all nodes below the root, in any order.
+template <typename Visit>
+void VisitNodes(const TagTree& document, Visit visit)
 {
-    constexpr std::size_t kSigns = 8; // around a tag and a payload
-    std::size_t size = document.payload.size() + kSigns;
     std::vector<const TagTree*> parents{&document};
     while (!parents.empty())
     {
@@ -169,18 +184,44 @@ std::size_t EstimateSize(const TagTree& document)
         parents.pop_back();
         for (const auto& child : parent)
         {
-            size += child.tag.size() + child.tree.payload.size() + kSigns;
+            visit(child);
             if (child.tree.Size() > 0)
                 parents.push_back(&child.tree);
         }
     }
+}
+
+/// What a binary document takes at most, and others about.
+std::size_t EstimateSize(const TagTree& document)
+{
+    constexpr std::size_t kSigns = 8; // around a tag and a payload
+    std::size_t size = document.payload.size() + kSigns;
+    VisitNodes(document, [&](const TagTree::Tagged& node)
+               { size += node.tag.size() + node.tree.payload.size() + kSigns; });
     return size;
+}
+
+/// The nodes as the reader of a format counts them.
+std::uint64_t CountNodes(const TagTree& document, DocFormat format)
+{
+    std::uint64_t count = 0;
+    VisitNodes(document,
+               [&](const TagTree::Tagged& node)
+               {
+                   // In YAML, the payload of a node with children is an entry like them.
+                   const bool isTwo =
+                       format == DocFormat::Yaml && node.tree.Size() > 0 && !node.tree.payload.empty();
+                   count += isTwo ? 2 : 1;
+               });
+    return count;
 }
 
 class DocSerializerImpl final : public DocSerializer
 {
 public:
-    void Setup(const TagTree& settings, const std::unique_ptr<diag::log::Logger>& logger) override
+    explicit DocSerializerImpl(std::unique_ptr<log::Logger> logger = nullptr) : logger_(std::move(logger)) {}
+
+    void Setup(const TagTree& settings, const std::unique_ptr<log::Logger>& logger) override
     {
         std::map<DocFormat, Loader> loaders;
         std::map<DocFormat, Saver> savers;
@@ -218,6 +259,7 @@ public:
         saver.writers.toStream(sink, document);
         sink.Flush();
         file.Commit();
+        WarnIfTooLargeToLoad(path, document, *format);
     }
 
     void Save(std::ostream& stream, const TagTree& document, DocFormat format) override
@@ -258,7 +300,12 @@ public:
         if (!format)
             ORVAN_RAISE(diag::ArgumentError, "invalid document serialization format",
                         diag::ValueInfo<char>(bytes.front()));
-        return loaders_.try_emplace(*format, *format).first->second.read(bytes, limit);
+        return GetReader(*format).read(bytes, {.size = limit});
+    }
+
+    TagTree LoadBeginning(std::string_view bytes, DocFormat format) override
+    {
+        return GetReader(format).read(bytes, {.size = 65536, .takesBeginning = true});
     }
 
     TagTree Seek(const boost::filesystem::path& path) override
@@ -284,16 +331,40 @@ public:
 private:
     Saver& GetSaver(DocFormat format) { return savers_.try_emplace(format, format).first->second; }
 
+    const Reader& GetReader(DocFormat format)
+    {
+        return loaders_.try_emplace(format, format).first->second.reader;
+    }
+
+    /// Else it would only show when the document is needed.
+    void WarnIfTooLargeToLoad(const boost::filesystem::path& path, const TagTree& document, DocFormat format)
+    {
+        const std::uint64_t limit = GetReader(format).nodeNumberLimit;
+        const std::uint64_t count = CountNodes(document, format);
+        const bool takesOneMore = format == DocFormat::Json || format == DocFormat::Xml;
+        if (limit == 0 || count <= limit + takesOneMore)
+            return;
+        const std::string record =
+            str::CoerceFmt("Document is saved, but has too many nodes to be loaded with the same settings "
+                           "(Path={},NodesNum={},NodeNumberLimit={}).",
+                           path.string(), count, limit);
+        if (logger_)
+            log::Write(logger_, log::Severity::Warning, "{}", record);
+        else
+            std::clog << record << '\n';
+    }
+
     // Those that the settings name, and built-in ones for what else has been used since.
     std::map<DocFormat, Loader> loaders_;
     std::map<DocFormat, Saver> savers_;
+    const std::unique_ptr<log::Logger> logger_;
 };
 
 } // namespace
 
-std::unique_ptr<DocSerializer> CreateDocSerializer()
+std::unique_ptr<DocSerializer> CreateDocSerializer(std::unique_ptr<log::Logger> logger)
 {
-    return std::make_unique<DocSerializerImpl>();
+    return std::make_unique<DocSerializerImpl>(std::move(logger));
 }
 
 TagTree SeekDocument(const boost::filesystem::path& path)

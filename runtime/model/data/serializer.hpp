@@ -46,7 +46,8 @@ public:
     virtual void Setup(const TagTree& settings,
                        const std::unique_ptr<diag::log::Logger>& logger = nullptr) = 0;
 
-    /// Replaces the file as a whole, or leaves it as it was.
+    /// Replaces the file as a whole, or leaves it as it was. Warns of a document with more nodes than
+    /// "Loader" takes.
     virtual void Save(const boost::filesystem::path& path, const TagTree& document,
                       std::optional<DocFormat> format = {}) = 0;
 
@@ -67,13 +68,17 @@ public:
     virtual TagTree Load(std::string_view bytes, std::optional<DocFormat> format = {},
                          std::optional<std::uint64_t> limit = {}) = 0;
 
+    /// What can be read of the first 64 KB or so of a document, without an error. The last node of each level
+    /// may be incomplete.
+    virtual TagTree LoadBeginning(std::string_view bytes, DocFormat format) = 0;
+
     /// Loads a file whose extension may be missing: if there is none of exactly this name, the first one that
     /// exists with an extension of an archive, a binary, a YAML or an XML document in place of its own.
     virtual TagTree Seek(const boost::filesystem::path& path) = 0;
 };
 
-/// A serializer with built-in options.
-std::unique_ptr<DocSerializer> CreateDocSerializer();
+/// A serializer with built-in options. Without a logger, its warnings go to the standard log stream.
+std::unique_ptr<DocSerializer> CreateDocSerializer(std::unique_ptr<diag::log::Logger> logger = nullptr);
 
 /// Seeks or saves one document with built-in options.
 TagTree SeekDocument(const boost::filesystem::path& path);

@@ -52,6 +52,7 @@ protected:
         MergeAssign(configuration, Query("Runtime.Execution.Host.Peers.Peer.Args.Time"), 1000);
         MergeAssign(configuration, Query("Runtime.System.PollingPeriod.Hours"), 1); // no signal waits for it
         MergeAssign(configuration, Query("Runtime.Communication.Tcp.Gateway.Acceptor.Port"), 0);
+        MergeAssign(configuration, Query("Runtime.Communication.QueueingGateway"), "Gateway-{}");
         SaveDocument(folder_ / "configuration.yaml", configuration);
         boost::filesystem::copy_file(SampleFolder() / "bootstrap.yaml", folder_ / "bootstrap.yaml");
     }
@@ -74,6 +75,7 @@ TEST_F(RunnerTest, BuildsTheSampleAndTakesItDownInReverse)
         Runner runner(folder_);
         const std::vector<std::string> begin = runner.ReadUntil("System Lifecycle begin.");
         EXPECT_EQ(CountFiles(), 3u) << "the documents and a lock file";
+        EXPECT_THAT(begin, ::testing::Not(Contains(HasSubstr("Setting is"))));
         runner.Signal(signal);
         const std::vector<std::string> end = runner.ReadAll();
         EXPECT_EQ(runner.Wait(), 0);

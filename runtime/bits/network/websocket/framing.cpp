@@ -109,19 +109,17 @@ std::optional<Frame> Packetizer::Yield()
         lengthBytes > 0 ? ReadBigEndian(received.subspan(2, lengthBytes)) : mark;
     const bool isFinal = first & kFinal;
     const auto opcode = Opcode(first & kOpcode);
-    if (headerSize > limits_.maximalBuffer || payloadSize > limits_.maximalBuffer - headerSize)
-    {
-        if (payloadSize > limits_.largestSkipped)
-            ORVAN_RAISE(FramingError, "buffer size limit exceeded");
-        buffer_.Drop(headerSize);
-        skippedSize_ = payloadSize;
-        return Frame{isFinal, opcode, {}, true};
-    }
-    expectedSize_ = headerSize + payloadSize;
+    const std::size_t room = limits_.maximalBuffer - std::min<std::size_t>(headerSize, limits_.maximalBuffer);
+    const bool isTooLarge = payloadSize > room || headerSize > limits_.maximalBuffer;
+    if (isTooLarge && payloadSize > limits_.largestSkipped)
+        ORVAN_RAISE(FramingError, "buffer size limit exceeded");
+    constexpr std::size_t kBeginning = 65536;
+    const std::size_t keptSize = isTooLarge ? std::min(room, kBeginning) : payloadSize;
+    expectedSize_ = headerSize + keptSize;
     if (received.size() < expectedSize_)
         return std::nullopt;
 
-    const std::span<char> payload = received.subspan(headerSize, payloadSize);
+    const std::span<char> payload = received.subspan(headerSize, keptSize);
     if (keyBytes > 0)
     {
         std::ranges::copy(received.subspan(2 + lengthBytes, keyBytes), key.begin());
@@ -129,7 +127,8 @@ std::optional<Frame> Packetizer::Yield()
     }
     buffer_.Drop(expectedSize_);
     expectedSize_ = 0;
-    return Frame{isFinal, opcode, {payload.data(), payload.size()}};
+    skippedSize_ = payloadSize - keptSize;
+    return Frame{isFinal, opcode, {payload.data(), payload.size()}, isTooLarge};
 }
 
 } // namespace orvan::rt::bits::net::websocket

@@ -46,7 +46,7 @@ struct Frame
     bool isFinal;
     Opcode opcode;
     std::string_view payload;
-    bool isTooLarge = false; ///< and has no payload, which is skipped
+    bool isTooLarge = false; ///< and has only the beginning of its payload, as the rest is skipped
 };
 
 /// Finds the frames in what a connection receives: read into the stream buffer, consume what was read, and

@@ -385,11 +385,9 @@ void Connection::Consume(const Frame& frame)
 void Connection::Receive(const Frame& frame)
 {
     ++receivedNumber_;
-    if (frame.isTooLarge)
-        return Drop("message is too large");
     try
     {
-        owner_->Received(*this, frame.payload);
+        owner_->Received(*this, frame.payload, frame.isTooLarge);
     }
     catch (...)
     {
@@ -570,7 +568,6 @@ void Connection::GiveUpGoodbye()
 
 void Connection::MarkAsLasting()
 {
-    hasLasted_ = true;
     *told_ = {};
     if (!isAnnounced_)
         Announce();

@@ -41,8 +41,9 @@ public:
     virtual void Announced(const Connection& connection) = 0;
     /// Documents can be sent from now on.
     virtual void Opened(Connection& connection) = 0;
-    /// What this throws is the document's fault, and the connection goes on without it.
-    virtual void Received(Connection& connection, std::string_view document) = 0;
+    /// What this throws is the document's fault, and the connection goes on without it. Of one that is too
+    /// large, only the beginning is there.
+    virtual void Received(Connection& connection, std::string_view document, bool isTooLarge) = 0;
     /// The last report.
     virtual void Ended(Connection& connection) = 0;
     /// There will be no further connection to a peer that was dialled.
@@ -97,9 +98,6 @@ public:
 
     /// Whether documents can be sent.
     bool IsOpen() const { return hasOpened_ && !hasSentClose_; }
-
-    /// Whether it was open for long enough to be more than an attempt.
-    bool HasLasted() const { return hasLasted_; }
 
     /// Why it has ended, in a few words. Empty if both sides have said goodbye.
     const std::string& Failure() const { return failure_; }
@@ -193,7 +191,6 @@ private:
     bool isSending_ = false;
     bool hasOpened_ = false;
     bool isAnnounced_ = false;
-    bool hasLasted_ = false;
     bool hasSentClose_ = false;
     bool hasReceivedClose_ = false;
 };

@@ -114,13 +114,10 @@ asio::awaitable<void> Dialer::Dial()
         activity_ = Activity::None;
         co_await connection->Run();
         activity_ = Activity::Connecting;
-        // Else a peer that drops every connection would be dialled without a rest.
-        if (!connection->HasLasted())
+        // Else a peer that refuses every handshake would be dialled without a rest.
+        if (!connection->HasOpened())
         {
-            const std::string reason =
-                "Reason=" +
-                (connection->Failure().empty() ? "the other side has closed it" : connection->Failure());
-            if (!co_await MayTryAgain("Connection has not lasted", reason, delay))
+            if (!co_await MayTryAgain("Handshake has failed", "Reason=" + connection->Failure(), delay))
                 co_return;
             continue;
         }

@@ -33,9 +33,9 @@ public:
         ConnectionOwner& owner = *this;
         for (const auto& [tag, peer] : FindOr(configuration, "Peers"))
             dialers_.push_back(std::make_shared<Dialer>(objects, owner, peer));
+        const TagTree& connectionSettings = FindOr(configuration, "Connection");
         if (const TagTree* const settings = Find(configuration, "Acceptor"))
-            listener_ =
-                std::make_shared<Listener>(objects, owner, *settings, FindOr(configuration, "Connection"));
+            listener_ = std::make_shared<Listener>(objects, owner, *settings, connectionSettings);
         if (dialers_.empty() && !listener_)
             log::Write(
                 logger_, log::Severity::Warning,
@@ -184,13 +184,52 @@ private:
         Notify(peerConnected_, connection.Name());
     }
 
-    void Received(Connection& connection, std::string_view document) override
+    void Received(Connection& connection, std::string_view document, bool isTooLarge) override
     {
-        TagTree message =
-            Fetch<DocSerializer>(objects_).Load(document, connection.Format(), connection.DocumentLimit());
+        try
+        {
+            if (isTooLarge)
+                ORVAN_RAISE(diag::SerializationError, "message is too large");
+            PassOn(connection, Fetch<DocSerializer>(objects_).Load(document, connection.Format(),
+                                                                   connection.DocumentLimit()));
+        }
+        catch (...)
+        {
+            ReportDrop(connection, document);
+            throw;
+        }
+    }
+
+    void PassOn(const Connection& connection, TagTree message)
+    {
         TagTree routing = EndpointToAddress(connection.RemoteAddress());
         if (CountHop(message, routing))
             Forward(std::move(message), std::move(routing));
+    }
+
+    /// Lets both ends of a message that goes no further know the exception being handled: the sender may wait
+    /// for a reply, and the receiver for the message, if it is one. Who they are is told at its beginning.
+    void ReportDrop(Connection& connection, std::string_view document)
+    {
+        const TagTree beginning = Fetch<DocSerializer>(objects_).LoadBeginning(document, connection.Format());
+        TagTree envelope;
+        for (const char* const part : {"LocalEndpoint", "RemoteEndpoint", "Token"})
+        {
+            const auto* const found = beginning.FindUnique(part);
+            // The last part may be incomplete.
+            if (found && found != &beginning.at(beginning.Size() - 1))
+                envelope.Append(part, found->tree);
+        }
+        if (!Find(envelope, "LocalEndpoint") || !Find(envelope, "RemoteEndpoint"))
+            return;
+        // No two errors answer each other.
+        if (!HasException(beginning) && connection.IsOpen())
+        {
+            TagTree answer = envelope;
+            std::swap(Resolve(answer, "LocalEndpoint"), Resolve(answer, "RemoteEndpoint"));
+            SendException(connection, answer);
+        }
+        PassOn(connection, SetException(std::move(envelope)));
     }
 
     /// Tells whether a message may go on.

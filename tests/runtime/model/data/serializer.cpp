@@ -163,6 +163,77 @@ TEST(DocSerializer, BoundsWhatAStrangersDocumentBecomes)
     }
 }
 
+TEST(DocSerializer, WarnsOfAFileThatItWouldNotLoad)
+{
+    const testing::TemporaryFolder folder;
+    testing::LogCapture log;
+    const auto serializer = CreateDocSerializer(log.Controller().CreateLogger("Test", ""));
+    TagTree settings;
+    for (const char* format : {"Binary", "Archive", "Yaml", "Xml", "Json"})
+        Merge(settings, Tag("Formats") / format / "Loader", Tree("NodeNumberLimit=4"));
+    serializer->Setup(settings);
+
+    int refusedNumber = 0;
+    for (const DocFormat format : kFormats)
+    {
+        for (const char* const text :
+             {"a, b, c", "a, b, c, d", "a, b=x{c, d}", "a, b, c, d, e", "a{b{c{d{e, f}}}}"})
+        {
+            const auto path = folder / std::string("file.").append(CoerceDocExtension(format));
+            serializer->Save(path, Tree(text));
+            const bool isRefused = !RefusalOf([&] { serializer->Load(path); }).empty();
+            const std::vector<std::string> records = log.Take();
+            ASSERT_EQ(records.size(), isRefused) << path << ' ' << text;
+            refusedNumber += isRefused;
+            if (isRefused)
+            {
+                EXPECT_THAT(records.front(), ::testing::AllOf(::testing::HasSubstr("Path=" + path.string()),
+                                                              ::testing::HasSubstr("NodeNumberLimit=4")));
+            }
+        }
+    }
+    EXPECT_EQ(refusedNumber, 9);
+}
+
+TEST(DocSerializer, ReadsTheBeginningOfWhatIsNoDocument)
+{
+    const auto serializer = CreateDocSerializer();
+    serializer->Setup(Tree("Formats{Archive{Saver}, Xml{Saver{PayloadStyle=Element}}}"));
+    TagTree document = Tree("a=1{b, c=2}, d");
+    for (int count = 0; count < 20'000; ++count)
+        document.FindUnique("d")->tree.Append("e", TagTree(Array<char>(std::to_string(count))));
+    for (const DocFormat format : kFormats)
+    {
+        const std::string bytes = serializer->Save(document, format);
+        for (const std::size_t size : {bytes.size(), std::size_t{65'000}})
+        {
+            const TagTree beginning =
+                serializer->LoadBeginning(std::string_view(bytes).substr(0, size), format);
+            ASSERT_EQ(beginning.Size(), 2u) << CoerceDocExtension(format) << size;
+            EXPECT_EQ(beginning.at(0).tree, document.at(0).tree);
+            EXPECT_LT(beginning.at(1).tree.Size(), 2000u);
+        }
+        EXPECT_EQ(serializer->LoadBeginning("\x01", format).Size(), 0u);
+    }
+}
+
+TEST(DocSerializer, TextsOfOtherProgramsSurviveEveryFormat)
+{
+    // As Python's json.dumps writes them, with and without ensure_ascii.
+    const auto serializer = CreateDocSerializer();
+    const TagTree document = serializer->Load(std::string_view(
+        R"({"de": "J\u00e4ger \"Gr\u00f6\u00dfe\" 5\\6\n", "ru": "\u041f\u043b\u0430\u0442\u044c\u0435", )"
+        R"("ar": "\u0641\u0633\u062a\u0627\u0646", "ja": "\u65e5\u672c\t\u7740", "en": "dress \ud83d\udc57"})"));
+    EXPECT_EQ(document,
+              Tree("de='Jäger \"Größe\" 5\\6\n', ru='Платье', ar='فستان', ja='日本\t着', en='dress 👗'"));
+    EXPECT_EQ(serializer->Load(
+                  std::string_view(R"({"de": "Jäger \"Größe\" 5\\6\n", "ru": "Платье", "ar": "فستان", )"
+                                   R"("ja": "日本\t着", "en": "dress 👗"})")),
+              document);
+    for (const DocFormat format : kFormats)
+        EXPECT_EQ(serializer->Load(std::string_view(serializer->Save(document, format))), document);
+}
+
 TEST(DocSerializer, NothingIsAnEmptyDocument)
 {
     const testing::TemporaryFolder folder;

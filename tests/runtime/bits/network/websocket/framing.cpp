@@ -122,11 +122,12 @@ TEST(WebSocketFraming, SkipsWhatIsTooLargeForTheBufferOnly)
 {
     const std::string small = BytesOf(OutboundFrame(Opcode::Binary, "small"));
     const std::string large = BytesOf(OutboundFrame(Opcode::Binary, std::string(5000, 'x'), kKey));
+    const std::string beginning(1000 - 8, 'x'); // behind the header
     for (const std::size_t step : {1, 7, 100000})
     {
         Packetizer packetizer(ReceiveBuffer(0), {.maximalBuffer = 1000, .largestSkipped = 5000});
         EXPECT_EQ(Feed(packetizer, small + large + small + large, step),
-                  (std::vector<std::string>{"small", "", "small", ""}))
+                  (std::vector<std::string>{"small", beginning, "small", beginning}))
             << step;
         EXPECT_THROW(Feed(packetizer, "\x82\x7e\x13\x89", step), FramingError);
     }

@@ -274,24 +274,34 @@ TEST_F(TcpGatewayTest, ReportsWhatCannotBeDelivered)
     }
 }
 
-TEST_F(TcpGatewayTest, KeepsALinkWhateverStrangersSendOverIt)
+TEST_F(TcpGatewayTest, TellsWhoeverAsksForTooMuch)
 {
     Expect({"client +Physics", "server +Guests"});
-    const std::string address = "RemoteEndpoint=Gate{" + Routing(server_.port) + ", Relay";
+    const std::string envelope = "LocalEndpoint=Asker, Token=t, RemoteEndpoint=Gate{" +
+                                 Routing(server_.port) + ", Relay=Service{Slot=s}}, Content";
     std::vector<TagTree> messages;
-    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "}")); // without a name
-    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    messages.push_back(Tree(envelope));
     TagTree& wide = messages.back().FindUnique("Content")->tree;
     for (int count = 0; count < 10'000; ++count)
         wide.Append("a");
-    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    messages.push_back(Tree(envelope));
     TagTree* deep = &messages.back().FindUnique("Content")->tree;
     for (int count = 0; count < 50; ++count)
         deep = &deep->Append("a").tree;
-    messages.push_back(Tree("LocalEndpoint=Asker, " + address + "=Service}, Content"));
+    messages.push_back(Tree(envelope));
     messages.back().FindUnique("Content")->tree.payload = Array<char>(9'000'000, 'x');
     for (TagTree& message : messages)
+    {
         client_.router->Send(std::move(message));
+        EXPECT_THAT(Answer(),
+                    AllOf(HasSubstr(", Relay=Service{Slot=s}}, RemoteEndpoint=Asker, Token=t, Exception{"),
+                          ::testing::ContainsRegex("limit exceeded|too large")));
+        // An answer that is too large reaches whoever waits for it in the same way.
+        EXPECT_THAT(Receive(server_.service, 1),
+                    ElementsAre(HasSubstr("RemoteEndpoint=Service{Slot=s}, Token=t, Exception{")));
+    }
+
+    // The link is still there for others.
     client_.gateway->Post(Tree("LocalEndpoint=Asker, RemoteEndpoint=Service, Content=1"), "Physics");
     EXPECT_THAT(Answer(), HasSubstr("Content=1"));
     EXPECT_THAT(events_, ElementsAre());
@@ -321,7 +331,7 @@ TEST_F(TcpGatewayTest, TellsOfSettingsThatLeadNowhere)
          {"Name=ReacceptDelay,Value=5,Default=100 ms", "Name=Port,Value=twelve,Default=12530"}},
         {"Peers{{Resolver{Address=127.0.0.1, Port=1}, Connection=Next{ResourceName='/', Socket{NoDelay=yes}, "
          "Handshake{Timeout{Second=5}}}}}",
-         {"Name=NoDelay,Value=yes,Default=the system's", "Name=Second,Value=5", "Name=Handshake.Timeout",
+         {"Name=NoDelay,Value=yes,Default=the system's", "Name=Handshake.Timeout",
           "not dialled, as a setting is missing (Query=127.0.0.1:1,Name=Connection.Authority)"}},
     };
 

@@ -250,9 +250,12 @@ TEST_F(TcpInteroperability, DropsNoMoreThanTheMessagesThatItCannotTake)
         const std::string handshake = websocket::ComposeRequest(
             {"host", "/", websocket::MakeHandshakeKey(), {const_string::View(protocol)}});
         const std::string received = Exchange(handshake + frames + std::string("\x88\x00", 2));
-        EXPECT_EQ(received.substr(received.find("\r\n\r\n") + 4), std::string("\x88\x00", 2));
+        EXPECT_TRUE(received.ends_with(std::string("\x88\x00", 2)));
         process_.Poll();
-        EXPECT_EQ(receiver.Take().size(), std::size(bad));
+        std::vector<std::string> messages = receiver.Take();
+        std::erase_if(messages,
+                      [](const std::string& message) { return message.find("Exception{") != message.npos; });
+        EXPECT_EQ(messages.size(), std::size(bad));
 
         std::vector<std::string> records = log_.Take();
         std::erase_if(records, [](const std::string& record) { return record.starts_with("INFO"); });
@@ -559,7 +562,21 @@ TEST_F(TcpBacklog, HoldsOnePong)
         });
 }
 
-TEST_F(TcpInteroperability, GivesUpAServerThatKeepsNoConnection)
+TEST_F(TcpInteroperability, StartsOverAfterAnyConnectionThatHasOpened)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    process_.Start(
+        Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + std::to_string(acceptor.local_endpoint().port()) +
+             "}, Reconnector{Delay{Hours=1}}, Connection{Authority=host, ResourceName='/'}}}"));
+    WhileRunning(
+        [&]
+        {
+            for (int count = 0; count < 3; ++count)
+                WebSocket(acceptor.accept()).accept();
+        });
+}
+
+TEST_F(TcpInteroperability, GivesUpAServerThatRefusesEveryHandshake)
 {
     Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
     process_.Start(
@@ -570,7 +587,7 @@ TEST_F(TcpInteroperability, GivesUpAServerThatKeepsNoConnection)
         [&]
         {
             for (int count = 0; count < 3; ++count)
-                WebSocket(acceptor.accept()).accept();
+                acceptor.accept();
         });
     std::vector<std::string> records;
     const auto isGivenUp = [&]
@@ -579,8 +596,8 @@ TEST_F(TcpInteroperability, GivesUpAServerThatKeepsNoConnection)
         return !records.empty() && records.back().find("given up") != std::string::npos;
     };
     EXPECT_TRUE(RunUntil(isGivenUp, {&process_}));
-    EXPECT_THAT(records.back(), AllOf(HasSubstr("Connection has not lasted, and the peer is given up"),
-                                      HasSubstr("Reason=Frame receive failed (Code=")));
+    EXPECT_THAT(records.back(), AllOf(HasSubstr("Handshake has failed, and the peer is given up"),
+                                      HasSubstr("Reason=Handshake re")));
 
     // An outage is told once, however often it is tried.
     EXPECT_EQ(
