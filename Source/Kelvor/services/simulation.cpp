@@ -497,7 +497,10 @@ void UKelvorSimulationService::SelectPhase(EKelvorResult& result, FString phase,
         [&]
         {
             SelectPhase(phase, steps);
-            if (!FindOr(GetConfiguration(), kSettings / "Phases").FindUnique(ToConstString(phase)))
+            const auto name = ToConstString(phase);
+            // The service selects these itself, and they need no settings.
+            const bool isBuiltIn = name == "Idle" || name == "Fitting";
+            if (!isBuiltIn && !FindOr(GetConfiguration(), kSettings / "Phases").FindUnique(name))
                 LogWarning("Phase isn't configured (Name={}).", phase);
         });
 }
@@ -554,7 +557,8 @@ void UKelvorSimulationService::AcquireGrip(EKelvorResult& result, UKelvorSimulat
         {
             const TagTree* const profiles =
                 Find(GetConfiguration(), Tag("Physics") / "Rir" / "Grip"); // unless the simulator has them
-            if (profiles && !profiles->FindUnique(ToConstString(profile)))
+            const auto name = ToConstString(profile);
+            if (profiles && name != "Soft" && !profiles->FindUnique(name)) // which is the default
                 LogWarning("Grip profile isn't configured (Name={}).", profile);
             gripRayOrigin_ = rayOrigin;
             gripRayDirection_ = rayDirection;
