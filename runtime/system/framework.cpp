@@ -30,9 +30,9 @@ class FrameworkImpl : public Framework
 {
 public:
     explicit FrameworkImpl(const std::function<TagTree(DocSerializer&)>& loadBootstrap)
-        : serializer_(CreateDocSerializer()),
-          configuration_(loadBootstrap(*serializer_)),
-          logging_(log::CreateLoggingController())
+        : logging_(log::CreateLoggingController()),
+          serializer_(CreateDocSerializer(logging_->CreateLoggerFor(this, "Runtime.Serialization.Document"))),
+          configuration_(loadBootstrap(*serializer_))
     {
         Register(objects_, serializer_.get());
         Register(objects_, &configuration_);
@@ -142,8 +142,10 @@ private:
     template <typename Action>
     void WithSettings(const char* path, Action action)
     {
-        diag::Annotate([&] { action(FindOr(configuration_, Dotted(path))); },
-                       diag::SettingsInfo(const_string::View(path)));
+        const TagTree& settings = FindOr(configuration_, Dotted(path));
+        const bits::ttree::LookupRecord asked;
+        diag::Annotate([&] { action(settings); }, diag::SettingsInfo(const_string::View(path)));
+        log::WarnOfUnknown(logger_, asked, settings, path);
     }
 
     void BootstrapLogging(std::uint32_t runNumber)
@@ -172,9 +174,14 @@ private:
 
     void PollUntilStopped()
     {
-        const auto period =
-            log::FetchDurationOr(logger_, configuration_, Tag("Runtime") / "System" / "PollingPeriod",
-                                 std::chrono::nanoseconds::zero());
+        std::chrono::nanoseconds period;
+        WithSettings("Runtime.System",
+                     [&](const TagTree&)
+                     {
+                         period = log::FetchDurationOr(logger_, configuration_,
+                                                       Dotted("Runtime.System.PollingPeriod"),
+                                                       std::chrono::nanoseconds::zero());
+                     });
         const std::unique_ptr<bits::time::Stopwatch> stopwatch = bits::time::CreateHighResolutionStopwatch();
         for (;;)
         {
@@ -208,9 +215,9 @@ private:
     }
 
     // What the peers use goes after them.
-    const std::unique_ptr<DocSerializer> serializer_; ///< of a root framework
-    TagTree configuration_;
     const std::unique_ptr<log::LoggingController> logging_; ///< of a root framework
+    const std::unique_ptr<DocSerializer> serializer_;       ///< of a root framework
+    TagTree configuration_;
     ObjectTree objects_;
     std::unique_ptr<log::Logger> logger_;
     std::vector<RegisteredPeer> peers_;

@@ -6,6 +6,7 @@
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/exception_translator.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 #include "runtime/model/execution/compute.hpp"
 #include "runtime/model/execution/executor.hpp"
 #include "runtime/model/execution/host.hpp"
@@ -35,12 +36,17 @@ public:
     /// The logger is for what there is to say of the settings.
     PeerExecutionContext(const TagTree& configuration, log::LoggingController& logging,
                          exec::Executor& executor, const std::unique_ptr<log::Logger>& logger)
-        : configuration_(configuration), serializer_(CreateDocSerializer())
+        : configuration_(configuration),
+          serializer_(CreateDocSerializer(logging.CreateLoggerFor(this, "Runtime.Serialization.Document")))
     {
         serializer_->Setup(FindOr(configuration_, Tag("Runtime") / "Serialization" / "Document"));
         if (const TagTree* const settings =
                 Find(configuration_, Tag("Runtime") / "Execution" / "Thread" / "Executor"))
+        {
+            const bits::ttree::LookupRecord asked;
             thread_ = exec::CreateThreadController(*settings, logger);
+            log::WarnOfUnknown(logger, asked, *settings, "Runtime.Execution.Thread.Executor");
+        }
         Register(objects_, &configuration_);
         Register(objects_, &logging);
         Register(objects_, serializer_.get());
@@ -266,8 +272,14 @@ public:
     {
         try
         {
+            const bits::ttree::LookupRecord asked;
             for (const Blueprint& blueprint : kBlueprints)
                 Construct(blueprint);
+            const TagTree& settings = FindOr(Fetch<TagTree>(objects), "Runtime");
+            // What the framework and the workers read.
+            log::Ignore(settings, {"Bootstrap", "Diagnostics", "Serialization", "System"});
+            log::Ignore(FindOr(settings, Tag("Execution") / "Thread"), {"Executor"});
+            log::WarnOfUnknown(logger_, asked, settings, "Runtime");
         }
         catch (...)
         {
@@ -318,8 +330,13 @@ private:
         log::Write(logger_, log::Severity::Info, "{} setup.", blueprint.name);
         Component& component = components_.emplace_back(blueprint, objects_);
         const Site site{objects_, configuration, *settings, this, logger_};
+        const char* const place = blueprint.settings ? blueprint.settings : "";
+        const bits::ttree::LookupRecord asked;
         diag::Annotate([&] { blueprint.create(component, site); },
-                       diag::SettingsInfo(const_string::View(blueprint.settings ? blueprint.settings : "")));
+                       diag::SettingsInfo(const_string::View(place)));
+        // The sequencer may have put something else there.
+        if (blueprint.settings)
+            log::WarnOfUnknown(logger_, asked, FindOr(configuration, Dotted(blueprint.settings)), place);
         if (component.IsEmpty())
             components_.pop_back();
     }

@@ -119,6 +119,7 @@ ParserLimits ReadParserLimits(const FormatSettings& settings)
 
 ArchiveLoadOptions ReadArchiveLoadOptions(const FormatSettings& settings)
 {
+    diag::log::Ignore(settings.options, {"InitialDecompressionBuffer"}); // which has the size that it needs
     return {
         .limits = ReadParserLimits(settings),
         .framelessDecompressionLimit = FetchArchiveLimit(settings, "FramelessDecompressionLimit", 65536),
@@ -153,6 +154,8 @@ BinarySaveOptions ReadBinarySaveOptions(const FormatSettings& settings)
 
 ArchiveSaveOptions ReadArchiveSaveOptions(const FormatSettings& settings)
 {
+    // These have the size that they need.
+    diag::log::Ignore(settings.options, {"InitialCompressionBuffer", "InitialCompressionBlockBuffer"});
     const std::uint64_t blockSize = FetchArchiveLimit(settings, "CompressionBlockSize", 16384);
     return {
         .binary = ReadBinarySaveOptions(settings),

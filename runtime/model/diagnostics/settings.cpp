@@ -1,6 +1,6 @@
 #include "runtime/model/diagnostics/settings.hpp"
 
-#include <algorithm>
+#include <vector>
 
 namespace orvan::rt::diag::log
 {
@@ -12,22 +12,50 @@ void WarnOfSetting(const std::unique_ptr<Logger>& logger, std::string_view name,
           "Setting can't be read, and has its default (Name={},Value={},Default={}).", name, value, fallback);
 }
 
+void Ignore(const TagTree& settings, std::initializer_list<const char*> names)
+{
+    for (const char* const name : names)
+        Find(settings, name);
+}
+
+void WarnOfUnknown(const std::unique_ptr<Logger>& logger, const bits::ttree::LookupRecord& asked,
+                   const TagTree& settings, std::string_view place)
+{
+    std::vector<std::pair<const TagTree*, std::string>> pending{{&settings, std::string(place)}};
+    while (!pending.empty())
+    {
+        const auto [node, path] = std::move(pending.back());
+        pending.pop_back();
+        const bits::ttree::LookupRecord::Tags* const known = asked.Find(*node);
+        for (std::size_t index = 0; index < node->Size(); ++index)
+        {
+            const TagTree::Tagged& child = node->at(index);
+            const std::string childPath = path + (child.tag.empty() ? bits::str::CoerceFmt("[{}]", index)
+                                                                    : "." + std::string(child.tag));
+            const bool isKnown = known ? known->contains(std::string_view(child.tag)) : node != &settings;
+            if (!isKnown)
+                Write(logger, Severity::Warning, "Setting is unknown, and has no effect (Name={}).",
+                      childPath);
+            else if (known && !node->FindUnique(child.tag))
+                Write(logger, Severity::Warning,
+                      "Setting is there more than once, and has no effect (Name={}).", childPath);
+            else
+                pending.emplace_back(&child.tree, childPath);
+        }
+    }
+}
+
 std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, const TagTree& settings,
                                          const bits::ttree::Path& path, std::chrono::nanoseconds fallback)
 {
-    constexpr std::string_view kUnits[] = {"Nanoseconds", "Microseconds", "Milliseconds",
-                                           "Seconds",     "Minutes",      "Hours"};
+    constexpr const char* kUnits[] = {"Nanoseconds", "Microseconds", "Milliseconds",
+                                      "Seconds",     "Minutes",      "Hours"};
     const TagTree* const setting = Find(settings, path);
     if (!setting)
         return fallback;
     bool isReadable = false;
-    for (const auto& [tag, count] : *setting)
-    {
-        if (std::ranges::count(kUnits, std::string_view(tag)) > 0)
-            isReadable |= FetchOptional<std::int64_t>(logger, *setting, tag, "0").has_value();
-        else
-            WarnOfSetting(logger, tag, Text(count), "0");
-    }
+    for (const char* const unit : kUnits)
+        isReadable |= FetchOptional<std::int64_t>(logger, *setting, unit, "0").has_value();
     if (isReadable)
         return bits::ttree::FetchDuration<std::chrono::nanoseconds>(*setting);
     const auto milliseconds = std::chrono::duration_cast<std::chrono::milliseconds>(fallback);

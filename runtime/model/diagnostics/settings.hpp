@@ -4,7 +4,8 @@
 #include "runtime/model/diagnostics/logger.hpp"
 
 // How a component reads its own settings: as documents are read, but a value that can't be read is a warning,
-// which names what holds in its place. Messages are read without a word. Read each setting once.
+// which names what holds in its place. Messages are read without a word. Read each setting once, and all of
+// them whatever they say, or else the others are taken for unknown.
 
 namespace orvan::rt::diag::log
 {
@@ -33,6 +34,14 @@ T FetchOr(const std::unique_ptr<Logger>& logger, const TagTree& settings, const 
     return FetchOptional<T>(logger, settings, path, bits::str::Coerce<std::string>(fallback))
         .value_or(fallback);
 }
+
+/// Says that settings may be there, but mean nothing here, or nothing at present.
+void Ignore(const TagTree& settings, std::initializer_list<const char*> names);
+
+/// Warns of what a component has not asked for, all in all, in its settings, as it may be misspelt. A node of
+/// which it has asked for no child is a list, or free in its form.
+void WarnOfUnknown(const std::unique_ptr<Logger>& logger, const bits::ttree::LookupRecord& asked,
+                   const TagTree& settings, std::string_view place);
 
 /// A duration holds if any of its units can be read.
 std::chrono::nanoseconds FetchDurationOr(const std::unique_ptr<Logger>& logger, const TagTree& settings,

@@ -306,11 +306,12 @@ std::unique_ptr<Executor> CreateExecutor(ExecutionContextFactory makeContext, co
                                          Propagation propagation, const std::unique_ptr<log::Logger>& logger)
 {
     const auto threadCount = log::FetchOr<std::uint32_t>(logger, configuration, "Threads", 0);
+    const auto poolCount = log::FetchOr<std::uint32_t>(logger, configuration, "Pools", 1);
     if (threadCount == 0)
         return std::make_unique<ImmediateExecutor>(makeContext, propagation);
 
     auto executor = std::make_unique<ThreadPoolExecutor>(std::move(makeContext), propagation);
-    executor->StartWorkers(log::FetchOr<std::uint32_t>(logger, configuration, "Pools", 1), threadCount);
+    executor->StartWorkers(poolCount, threadCount);
     return executor;
 }
 

@@ -2,7 +2,7 @@
 
 #include "runtime/bits/os/child_group.hpp"
 #include "runtime/bits/storage/filesystem/path.hpp"
-#include "runtime/model/data/document.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <boost/filesystem/operations.hpp>
 
@@ -17,6 +17,7 @@ bits::os::Command FetchCommand(const TagTree& peer)
     // The child is in another folder when its program is looked up.
     const boost::filesystem::path program =
         boost::filesystem::absolute(bits::fs::CoercePath(Text(Resolve(peer, "Exe"))));
+    diag::log::Ignore(peer, {"Hidden"}); // There are no windows to hide.
     bits::os::Command command{program.string(), {}, program.parent_path()};
     for (const auto& argument : FindOr(peer, "Args"))
         command.arguments.push_back(bits::os::CoerceArgument(Text(argument.tree)));

@@ -47,6 +47,7 @@ class ProcessControllerImpl : public ProcessController
 public:
     ProcessControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
+        log::Ignore(configuration, {"PriorityBoost", "ErrorDialogs"}); // which other systems have
         ApplySetting(configuration, "ProcessorAffinity",
                      [&](const TagTree& processors)
                      { affinity_ = bits::os::SetProcessAffinity(FetchProcessorMask(processors)); });

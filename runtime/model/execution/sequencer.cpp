@@ -80,6 +80,8 @@ public:
         : operations_(FindOr(configuration, "Operations"))
     {
         const std::string_view source = Text(configuration);
+        // Each source has its own.
+        diag::log::Ignore(configuration, {"Ordinal", "Query", "Variable", "Initializer", "Limit", "File"});
         if (source == "Filesystem")
             HoldOrdinal(configuration, logger);
         else if (source == "Configuration")

@@ -26,6 +26,7 @@ class ThreadControllerImpl : public ThreadController
 public:
     ThreadControllerImpl(const TagTree& configuration, const std::unique_ptr<log::Logger>& logger)
     {
+        log::Ignore(configuration, {"PriorityBoost", "ErrorDialogs"}); // which other systems have
         ApplySetting(configuration, "ProcessorAffinity",
                      [&](const TagTree& processors)
                      { affinity_ = bits::os::SetThreadAffinity(FetchProcessorMask(processors)); });

@@ -139,6 +139,35 @@ TEST_F(PeerTest, TellsOfSettingsThatItsComponentsCannotRead)
                             "(Name=Inbound,Value=yes,Default=false)."));
 }
 
+TEST_F(PeerTest, WarnsOfSettingsThatNobodyKnows)
+{
+    const std::unique_ptr<Peer> peer = Create(R"(
+        Runtime{
+            System, Diagnostics{Logging}, Comunication{Router},
+            Execution{Sequencer=Configuration{Ordinal=3, File=x, Operatoins}, Thread{Main{PriorityBoost}, Executer},
+                      Executor{Threads=0, Pools=1}, Proactor{Threads=4},
+                      Host{Peers{{Exe='/bin/true', Hidden, Args{free{form}}, Cdw='/'}}}},
+            Communication{Router{Service=R}, Tcp{Gateway{
+                Connection{Handshake{Timeout{Milliseconds=1}}},
+                Peers{{Resolver{Address=127.0.0.1, Port=1}, Reconector,
+                       Connection{Authority=a, ResourceName='/', Socket{Nodelay=true}}}},
+                Aceptor{Port=12998}}}}},
+        Own{free{form}})");
+    std::vector<std::string> records;
+    for (const std::string& record : log_.Take())
+    {
+        if (record.starts_with("WARN Runtime.System.Peer: Setting is"))
+            records.push_back(record.substr(record.find('=') + 1));
+    }
+    EXPECT_THAT(records,
+                ::testing::UnorderedElementsAre(
+                    "Runtime.Comunication).", "Runtime.Execution.Sequencer.Operatoins).",
+                    "Runtime.Execution.Thread.Executer).", "Runtime.Execution.Proactor.Threads).",
+                    "Runtime.Execution.Host.Peers[0].Cdw).", "Runtime.Communication.Tcp.Gateway.Aceptor).",
+                    "Runtime.Communication.Tcp.Gateway.Peers[0].Reconector).",
+                    "Runtime.Communication.Tcp.Gateway.Peers[0].Connection.Socket.Nodelay)."));
+}
+
 TEST_F(PeerTest, LeavesNothingBehindWhenAComponentFails)
 {
     const std::vector<std::string> before = Entries(objects_);

@@ -15,6 +15,19 @@ namespace
 template <typename Payload>
 using Tagged = typename BasicTagTree<Payload>::Tagged;
 
+thread_local LookupRecord* lookupRecord = nullptr;
+
+template <typename Payload>
+Tagged<Payload>* SelectUnique(BasicTagTree<Payload>& node, std::string_view tag)
+{
+    if constexpr (std::is_same_v<BasicTagTree<Payload>, TagTree>)
+    {
+        if (lookupRecord)
+            lookupRecord->Add(node, tag);
+    }
+    return node.FindUnique(tag);
+}
+
 enum class Depth
 {
     Root,
@@ -64,7 +77,7 @@ Tagged<Payload>* Select(BasicTagTree<Payload>& node, const Step& step)
     switch (step.select)
     {
     case Step::Select::UniqueTag:
-        return node.FindUnique(step.tag);
+        return SelectUnique(node, step.tag);
     case Step::Select::NewestTag:
         return node.FindFirst(step.tag);
     case Step::Select::OnlyChild:
@@ -290,7 +303,7 @@ BasicTagTree<Payload>* Find(BasicTagTree<Payload>& tree, const Path& path)
     std::span<const PathAtom> atoms = path.Atoms();
     for (; !atoms.empty() && atoms.front().kind == PathAtom::Kind::Tag; atoms = atoms.subspan(1))
     {
-        Tagged<Payload>* const child = node->FindUnique(atoms.front().text);
+        Tagged<Payload>* const child = SelectUnique(*node, atoms.front().text);
         if (!child)
             return nullptr;
         node = &child->tree;
@@ -307,6 +320,19 @@ BasicTagTree<Payload>& Resolve(BasicTagTree<Payload>& tree, const Path& path)
     if (BasicTagTree<Payload>* const node = Find(tree, path))
         return *node;
     ORVAN_RAISE(NavigationError, "path resolution failed", QueryInfo(path.ToText()));
+}
+
+LookupRecord::LookupRecord() : outer_(std::exchange(lookupRecord, this)) {}
+
+LookupRecord::~LookupRecord()
+{
+    lookupRecord = outer_;
+}
+
+const LookupRecord::Tags* LookupRecord::Find(const TagTree& node) const
+{
+    const auto found = tags_.find(&node);
+    return found == tags_.end() ? nullptr : &found->second;
 }
 
 const TagTree& EmptyTree()

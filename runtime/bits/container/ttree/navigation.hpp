@@ -2,6 +2,9 @@
 
 #include "runtime/bits/container/ttree/path.hpp"
 
+#include <map>
+#include <set>
+#include <string>
 #include <type_traits>
 
 // Finding, creating, combining and removing nodes at a path. A path is a tag, a path expression or a query
@@ -103,6 +106,27 @@ const TagTree& EmptyTree();
 
 /// The node at a path, or an empty tree, so that a missing section reads as an empty one.
 const TagTree& FindOr(const TagTree& tree, const Path& path);
+
+/// Notes which children Find and what rests on it look for by their tags in documents, whether they are there
+/// or not: on this thread, and while it exists. An inner record takes the place of an outer one.
+class LookupRecord
+{
+public:
+    using Tags = std::set<std::string, std::less<>>;
+
+    LookupRecord();
+    LookupRecord(const LookupRecord&) = delete;
+    ~LookupRecord();
+
+    void Add(const TagTree& node, std::string_view tag) { tags_[&node].emplace(tag); }
+
+    /// What was looked for among the children of a node; null if they were only iterated over, or not at all.
+    const Tags* Find(const TagTree& node) const;
+
+private:
+    LookupRecord* const outer_;
+    std::map<const TagTree*, Tags> tags_;
+};
 
 /// Makes a path exist and puts the source at its end; without a source it gets or creates the node there.
 /// Raises NavigationError "fail to merge path" when a tag on the way is ambiguous, the combiner refuses, or
