@@ -273,17 +273,18 @@ std::string SummarizeException()
 
 std::string AddSubject(std::string_view message, std::string_view details)
 {
-    std::string text(message);
-    const char* separator = " (";
+    std::string subjects;
     for (const std::string_view mark : {"::PathInfoTag*] = ", "::NameInfoTag*] = ", "::QueryInfoTag*] = "})
     {
         const std::size_t place = details.find(mark);
         if (place == details.npos)
             continue;
-        const std::string_view subject = details.substr(place + mark.size());
-        text.append(std::exchange(separator, ", ")).append(subject.substr(0, subject.find('\n')));
+        const std::string_view rest = details.substr(place + mark.size());
+        const std::string_view subject = rest.substr(0, rest.find('\n'));
+        if (!subject.empty())
+            subjects.append(subjects.empty() ? " (" : ", ").append(subject);
     }
-    return text.size() > message.size() ? text + ")" : text;
+    return std::string(message) + (subjects.empty() ? "" : subjects + ")");
 }
 
 } // namespace orvan::rt::diag
