@@ -206,8 +206,9 @@ physics::Body* UKelvorGarmentEntity::GetBody()
 
 void UKelvorGarmentEntity::Release()
 {
-    if (std::exchange(clothBody_, nullptr))
-        Try(this, [&] { LeaveScene(); });
+    clothBody_ = nullptr;
+    if (IsLive(simulationService_))
+        simulationService_->TakeOffGarment(GetShapeTag());
     if (simulationService_)
         simulationService_->OnPostSteps.Remove(this, "SimulationPostSteps");
     // Another garment may follow.
@@ -218,22 +219,6 @@ void UKelvorGarmentEntity::Release()
     geometries_.clear();
     boundaries_.clear();
     UKelvorSimulationEntity::Release();
-}
-
-/// Puts the cloth where it is in nobody's way: no engine can take a body out of a running scene.
-void UKelvorGarmentEntity::LeaveScene()
-{
-    constexpr orvan::numeric::Vector3 kFarAway = {100'000, 0, 0};
-    const const_string tag = GetShapeTag();
-    auto* const body = dynamic_cast<physics::ClothBody*>(FindBody(Tag("Garments") / tag));
-    if (!body)
-        return;
-    const TagTree request = geo::MakeMask({geo::kPositions});
-    TagTree mesh;
-    body->YieldMesh(mesh, request);
-    for (orvan::numeric::Vector3& position : Fetch(mesh, geo::kPositions))
-        position += kFarAway;
-    body->UpdateMesh(mesh, request);
 }
 
 void UKelvorGarmentEntity::SimulationLocked(UKelvorDocumentReference* shapesGraph)

@@ -66,7 +66,6 @@ public:
 
 private:
     void Load(const FString& path);
-    void LeaveScene();
     void SimulationLocked(UKelvorDocumentReference* shapesGraph);
     void SimulationStateTransitioned(EKelvorSimulationState state);
     void SimulationPostSteps(float seconds);

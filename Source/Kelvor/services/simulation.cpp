@@ -20,6 +20,7 @@ using orvan::kelvor::Try;
 using orvan::kelvor::TrySetup;
 using orvan::rt::bits::ttree::Tag;
 namespace diag = orvan::rt::diag;
+namespace geo = orvan::numeric::geometry;
 namespace physics = orvan::physics;
 
 namespace
@@ -33,7 +34,7 @@ constexpr auto kRendezvous = kSettings / "Rendezvous";
 /// Between the editor's axes and those of the physics.
 orvan::numeric::Vector3 ToPhysics(const FVector& vector)
 {
-    return orvan::numeric::geometry::SwapAxes(Convert<float>(vector));
+    return geo::SwapAxes(Convert<float>(vector));
 }
 
 physics::Ray ToRay(const FVector& origin, const FVector& direction)
@@ -102,8 +103,10 @@ struct UKelvorSimulationService::FSimulation
     std::unique_ptr<physics::Engine> engine;
     std::unique_ptr<physics::Scene> scene;
     std::unique_ptr<physics::Grip> grip;
-    bool isLocked = false;  // OnLocked has been sent
-    bool isRefused = false; // by the simulator
+    const physics::Body* gripped = nullptr;    // by the last grip
+    std::vector<orvan::const_string> takenOff; // garments, before there were bodies
+    bool isLocked = false;                     // OnLocked has been sent
+    bool isRefused = false;                    // by the simulator
     bool isEnding = false;
 };
 
@@ -209,7 +212,7 @@ void UKelvorSimulationService::Start(EKelvorResult& result)
                 if (simulation_ != simulation || !Running())
                     return;
                 TagTree selection;
-                selection.Append("Persist", orvan::numeric::geometry::SimulationDurations());
+                selection.Append("Persist", geo::SimulationDurations());
                 activeScene_->Statistics(selection);
                 SelectPhase("Fitting", -1);
             }
@@ -336,6 +339,44 @@ void UKelvorSimulationService::UnregisterTickFunctions()
     endTick_.UnRegisterTickFunction();
 }
 
+std::shared_ptr<const void> UKelvorSimulationService::GetSimulation() const
+{
+    return simulation_ && !simulation_->isEnding ? simulation_ : nullptr;
+}
+
+void UKelvorSimulationService::TakeOffGarment(const orvan::const_string& tag)
+{
+    constexpr orvan::numeric::Vector3 kFarAway = {100'000, 0, 0};
+    Try(this,
+        [&]
+        {
+            if (!GetSimulation())
+                return;
+            const auto* const bodies = activeScene_ ? activeScene_->GetBodies() : nullptr;
+            if (!bodies)
+            {
+                simulation_->takenOff.push_back(tag);
+                return;
+            }
+            const auto* const node = Find(*bodies, Tag("Garments") / tag);
+            auto* const cloth = node ? dynamic_cast<physics::ClothBody*>(physics::GetBody(*node)) : nullptr;
+            if (!cloth)
+                return;
+            if (simulation_->gripped == cloth)
+                simulation_->grip = nullptr;
+            // Without other properties, nothing holds it on the body, and without this one nothing moves it.
+            TagTree properties;
+            MergeAssign(properties, "InverseMass", 0);
+            cloth->SetProperties(properties);
+            const TagTree request = geo::MakeMask({geo::kPositions});
+            TagTree mesh;
+            cloth->YieldMesh(mesh, request);
+            for (orvan::numeric::Vector3& position : Fetch(mesh, geo::kPositions))
+                position += kFarAway;
+            cloth->UpdateMesh(mesh, request);
+        });
+}
+
 void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
 {
     const auto simulation = simulation_; // which a handler may stop
@@ -355,6 +396,8 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
         return;
     RegisterTickFunctions();
     Log("Simulation started.");
+    for (const orvan::const_string& tag : simulation->takenOff)
+        TakeOffGarment(tag);
 }
 
 /// An error of a scene that has no bodies yet means that it will never have any.
@@ -467,7 +510,7 @@ void UKelvorSimulationService::EndCycle()
                               });
     if (!activeScene_ || simulation_ != simulation)
         return;
-    RecordDurations(activeScene_->Statistics(orvan::numeric::geometry::SimulationDurations()));
+    RecordDurations(activeScene_->Statistics(geo::SimulationDurations()));
     if (!isRemote_)
         OnPostSteps.Broadcast(std::exchange(cycleSeconds_, 0.f));
     if (!activeScene_ || simulation_ != simulation)
@@ -580,6 +623,7 @@ void UKelvorSimulationService::PhysicsSceneCastRay(physics::Body& body, unsigned
             {
                 simulation_->grip = nullptr;
                 simulation_->grip = cloth->CreateGrip(particle, ToConstString(gripProfile_));
+                simulation_->gripped = cloth;
                 simulation_->grip->SetupPointer(ToRay(gripRayOrigin_, gripRayDirection_));
             }
             BroadcastRay(entity, entity ? static_cast<std::int32_t>(particle) : -1, token);
@@ -667,7 +711,7 @@ void UKelvorSimulationService::YieldSummaryStatistics(EKelvorResult& result, UKe
         result, this,
         [&]
         {
-            TagTree request = orvan::numeric::geometry::SimulationDurations();
+            TagTree request = geo::SimulationDurations();
             for (const auto& [isWanted, tag] :
                  {std::pair(position, "Position"), std::pair(linearVelocity, "LinearVelocity"),
                   std::pair(particlesVelocity, "ParticlesVelocity"),

@@ -117,6 +117,13 @@ public:
     /// Lets the coming steps simulate a frame of the usual length, however long it took.
     void RequestFixedStep() { stepping_.RequestFixedStep(); }
 
+    /// What runs at present, which nobody can join any more, or null.
+    std::shared_ptr<const void> GetSimulation() const;
+
+    /// Puts a garment that is gone where it is in nobody's way, since no engine can take a body out of a
+    /// running scene.
+    void TakeOffGarment(const orvan::const_string& tag);
+
     /// Whose shape stands at "Mannequin", where there is room for one.
     TWeakObjectPtr<UKelvorSimulationEntity> mannequin;
 

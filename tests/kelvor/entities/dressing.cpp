@@ -324,14 +324,29 @@ TEST_P(EditingTest, TakesOffOneOfTwoGarments)
     undershirt->AddToRoot();
     EKelvorResult result{};
     CallFunction(undershirt, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+    CallFunction(character, "Snap", result, undershirt);
+    for (auto& component : Resolve(*undershirt->GetDocument(), numeric::geometry::kComponents))
+        Merge(component.tree, numeric::geometry::kPhysicalProperties / "Snapping",
+              Tree("Coefficient=1, Distance=10, Height=100"));
     ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
     Run(2);
     auto& body = dynamic_cast<physics::ClothBody&>(*undershirt->GetBody());
-    const float place = body.GetParticlePosition(0).x;
+    constexpr unsigned kHeld = 20;
+    const numeric::Vector3 place = body.GetParticlePosition(kHeld);
+    UKelvorSimulationEntity* entity = nullptr;
+    CallFunction(undershirt, "SetGroup", result, 1);
+    CallFunction(project.service, "AcquireGrip", result, entity, FVector{place.x, place.z + 50, place.y},
+                 FVector{0, -1, 0}, 1);
+    Run(1);
+    EXPECT_TRUE(CallFunction<bool>(project.service, "Gripped"));
     CallFunction(undershirt, "Release");
     undershirt->RemoveFromRoot();
+    EXPECT_FALSE(CallFunction<bool>(project.service, "Gripped"));
     Run(2);
-    EXPECT_GT(body.GetParticlePosition(0).x, place + 10'000) << "out of the other one's way";
+    const numeric::Vector3 gone = body.GetParticlePosition(kHeld);
+    EXPECT_GT(gone.x, place.x + 10'000) << "out of the other one's way";
+    Run(30);
+    EXPECT_EQ(body.GetParticlePosition(kHeld), gone) << "nothing draws it back";
     EXPECT_NEAR(Yield().origin.z, 113, 12);
 }
 
