@@ -27,6 +27,10 @@ void UKelvorSimulationEntity::BindSimulation()
         return;
     simulationService_->OnLocked.AddUnique(this, "SimulationLocked");
     simulationService_->OnStateTransitioned.AddUnique(this, "SimulationStateTransitioned");
+    const auto simulation = simulationService_->GetSimulation();
+    missedSimulation_ = simulation;
+    if (simulation)
+        LogWarning("Simulation runs without this entity until it is started again (Path={}).", GetPathName());
 }
 
 void UKelvorSimulationEntity::Release()
@@ -46,7 +50,11 @@ bool UKelvorSimulationEntity::IsValid() const
 
 physics::Body* UKelvorSimulationEntity::FindBody(const orvan::rt::bits::ttree::Path& path) const
 {
-    physics::Scene* const scene = IsLive(simulationService_) ? simulationService_->GetScene() : nullptr;
+    // In one that it has missed, the place may be that of what it was before it was set up anew.
+    const auto missed = missedSimulation_.lock();
+    if (!IsLive(simulationService_) || (missed && missed == simulationService_->GetSimulation()))
+        return nullptr;
+    physics::Scene* const scene = simulationService_->GetScene();
     const orvan::ObjectTree* const bodies = scene ? scene->GetBodies() : nullptr;
     const orvan::ObjectTree* const node = bodies ? Find(*bodies, path) : nullptr;
     return node ? physics::GetBody(*node) : nullptr;

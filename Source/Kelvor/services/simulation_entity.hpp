@@ -43,4 +43,7 @@ protected:
     orvan::const_string GetShapeTag() const;
 
     UKelvorSimulationService* simulationService_ = nullptr;
+
+private:
+    std::weak_ptr<const void> missedSimulation_; // had begun when the entity was set up
 };

@@ -2,6 +2,7 @@
 
 #include "Source/Kelvor/entities/character.hpp"
 #include "Source/Kelvor/services/geometry_cache_composer.hpp"
+#include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/engine/scene.hpp"
@@ -351,6 +352,62 @@ TEST_P(EditingTest, TakesOffOneOfTwoGarments)
 }
 
 INSTANTIATE_TEST_SUITE_P(Engines, EditingTest, ::testing::Values("Remote", "RIR"));
+
+/// Nobody waits for the simulation to begin.
+class UnawaitedDressingTest : public DressingTest
+{
+protected:
+    UnawaitedDressingTest()
+        : DressingTest("Runtime: {Diagnostics: {Logging: {Severity: {Inert: Info}, Directory: "
+                       "'%ORVAN_KELVOR_PATH%', Sinks: {TextFile: {File: log.txt}}}}, "
+                       "Execution: {Proactor: }, Communication: {Router: }}\n"
+                       "Physics: {Engine: {Profile: {Backend: Remote}}}\n")
+    {
+    }
+};
+
+TEST_F(UnawaitedDressingTest, JoinsTheNextSimulationWhenItIsSetUpLater)
+{
+    auto* const messaging = NewObject<UKelvorMessagingService>();
+    messaging->AddToRoot();
+    EKelvorResult result{};
+    CallFunction(messaging, "Setup", result, project.tarsk.Get());
+    const auto start = [&]
+    {
+        EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+        EXPECT_FALSE(project.service->Running());
+    };
+    const auto wait = [&](const auto& hasHappened)
+    {
+        for (int frame = 0; frame < 10'000 && !hasHappened(); ++frame)
+            Run(1);
+        EXPECT_TRUE(hasHappened());
+    };
+    const auto isRunning = [&] { return project.service->Running(); };
+    start();
+    CallFunction(garment, "Release");
+    CallFunction(character, "Release");
+    CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+    CallFunction(character, "Setup", result, project.tarsk.Get(), component, 0, true);
+    wait(isRunning);
+    EXPECT_EQ(garment->GetBody(), nullptr);
+    const auto& garments = Resolve(*project.service->GetScene()->GetBodies(), "Garments");
+    auto& former = dynamic_cast<physics::ClothBody&>(*physics::GetBody(garments.at(0).tree));
+    wait([&] { return former.GetParticlePosition(0).x > 10'000; });
+
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    start();
+    wait(isRunning);
+    EXPECT_NE(garment->GetBody(), nullptr);
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    messaging->RemoveFromRoot();
+    CallFunction(project.tarsk.Get(), "Release");
+    const std::string log = project.folder.Read("log.txt");
+    for (const UObject* const entity : {static_cast<UObject*>(garment), static_cast<UObject*>(character)})
+        EXPECT_THAT(log, ::testing::HasSubstr("Simulation runs without this entity until it is started again "
+                                              "(Path=" +
+                                              std::string(ToConstString(entity->GetPathName()))));
+}
 
 TEST_F(DressingTest, TakesThePoseOfItsLeader)
 {
