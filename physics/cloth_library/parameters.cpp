@@ -25,8 +25,7 @@ Status Library::QV_SetTimeStep(float seconds)
         });
 }
 
-// All passes over the cloth are of one kind, whose number is that of the constrained ones. The others are
-// told in a dump.
+// The solver takes shorter steps for more of the constrained ones. The others are only told in a dump.
 
 Status Library::QV_SetGlobalSolverFreeIterations(int count)
 {

@@ -27,7 +27,7 @@ solver::Parameters ReadParameters(const TagTree& tree)
     const TagTree& wind = FindOr(tree, "Wind");
     parameters.wind = ReadVectorTree(FindOr(wind, "Velocity"));
     parameters.drag = FetchOr(wind, "Drag", parameters.drag);
-    // Two thirds of them are passes over the cloth.
+    // The solver takes shorter steps for more of them, and counts those two thirds that constrain the cloth.
     parameters.iterations = static_cast<int>(std::int64_t{FetchOr(tree, "SolverIterations", 30)} * 4 / 6);
     parameters.velocityLimit = FetchOr(tree, "VelocityLimit", parameters.velocityLimit);
     parameters.selfCollision = FetchOr(tree, "SelfCollision", true);

@@ -22,7 +22,7 @@ using numeric::Vector3;
 using numeric::Vector4;
 using rir::Run;
 
-/// Its parts are in source files of their own: parameters, stepping, setup and dumps.
+/// Its parts are in source files of their own: parameters, stepping, garment and dumps.
 class RirKernelImpl : public RirKernel
 {
 public:
