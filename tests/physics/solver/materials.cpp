@@ -45,6 +45,15 @@ struct Trial
         cloth.SetMaterials(materials);
     }
 
+    /// Changes cloth that has been simulated. In a sheet of 20, every other row gets the other value.
+    void Change(float Material::*property, float value, float otherValue)
+    {
+        Run(0.01f);
+        for (std::size_t vertex = 0; vertex < materials.size(); ++vertex)
+            materials[vertex].*property = vertex / 21 % 2 ? otherValue : value;
+        cloth.SetMaterials(materials);
+    }
+
     Positions Run(float seconds)
     {
         for (int step = 0; step < std::lround(100 * seconds); ++step)
@@ -79,26 +88,30 @@ Mesh MakeCurtain()
     return mesh;
 }
 
-float MeasureStretch(const Material& material)
+/// The rows of its vertices take turns between two stiffnesses.
+float MeasureStretch(float stiffness, float otherStiffness, float inverseMass = 1)
 {
-    Trial trial(MakeCurtain(), material);
+    Trial trial(MakeCurtain(), {.inverseMass = inverseMass});
     trial.Pin([](const Vector3& position) { return position.y > -0.1f; });
+    trial.Change(&Material::stretchStiffness, stiffness, otherStiffness);
     return -20 - GetLowest(trial.Run(5));
 }
 
 TEST(Material, StretchesByItsStiffness)
 {
     // From 0 to 1, it grows a thousand times.
-    const float stiff = MeasureStretch({.stretchStiffness = 0.75f});
-    const float soft = MeasureStretch({.stretchStiffness = 0.5f});
+    const float stiff = MeasureStretch(0.75f, 0.75f);
+    const float soft = MeasureStretch(0.5f, 0.5f);
     EXPECT_GT(stiff, 0.05f);
     EXPECT_NEAR(soft / stiff, std::pow(1000, 0.25f), 1.5f);
+    const float between = MeasureStretch(0.75f, 0.5f);
+    EXPECT_NEAR(between / stiff, std::pow(1000, 0.125f), 0.5f) << "half-way";
 }
 
 TEST(Material, StretchesByItsMass)
 {
-    const float light = MeasureStretch({.inverseMass = 1, .stretchStiffness = 0.75f});
-    const float heavy = MeasureStretch({.inverseMass = 0.5f, .stretchStiffness = 0.75f});
+    const float light = MeasureStretch(0.75f, 0.75f);
+    const float heavy = MeasureStretch(0.75f, 0.75f, 0.5f);
     EXPECT_NEAR(heavy / light, 2, 0.2f);
 }
 
@@ -107,8 +120,9 @@ TEST(Material, BendsByItsStiffness)
     // A shelf of cloth, so short that it hardly hangs down.
     const auto measure = [](float stiffness)
     {
-        Trial trial(MakeSheet(8, 3, 0), {.bendingStiffness = stiffness});
+        Trial trial(MakeSheet(8, 3, 0), {});
         trial.Pin([](const Vector3& position) { return position.x < -1; });
+        trial.Change(&Material::bendingStiffness, stiffness, stiffness);
         return -GetLowest(trial.Run(5));
     };
     // From 0 to 1, it grows 400 times.

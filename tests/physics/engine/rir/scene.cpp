@@ -251,6 +251,15 @@ TEST_F(RirSceneTest, AgreesWithTheOtherEngineWhateverHappens)
              Garment(module).UpdateProperties(changed, std::array{1}, std::span<const int>(),
                                               std::span<const int>(), false);
          }},
+        {"a softer fabric around an elastic",
+         [&](Module& module)
+         {
+             TagTree changed = garment;
+             Merge(changed, geometry::kComponents / "0" / geometry::kPhysicalProperties,
+                   Tree("StretchConnection{Stiffness=0.8}"));
+             Garment(module).UpdateProperties(changed, std::array{0}, std::span<const int>(),
+                                              std::span<const int>(), true);
+         }},
         {"layers", [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},
         {"the same layers",
          [](Module& module) { Garment(module).SetupLayers(Tree("'0'{InvertedRepulsion}")); }},

@@ -201,7 +201,7 @@ TEST(Router, TellsWhatIsLeftToDo)
     RouterFixture process;
     Receiver receiver;
     process.router->Connect("B", receiver);
-    for (const char* token : {"x", "y", "x", "z"})
+    for (const char* token : {"x", "xy", "x", "z"})
         process.Send(std::string("LocalEndpoint=A, RemoteEndpoint=B, Token=") + token);
 
     process.router->Cancel("x");
@@ -209,7 +209,7 @@ TEST(Router, TellsWhatIsLeftToDo)
     EXPECT_EQ(process.router->Dispatch(0), PollStatus::MoreWork);
     EXPECT_EQ(process.router->Dispatch(2), PollStatus::MoreWork);
     EXPECT_EQ(process.router->Dispatch(2), PollStatus::Idle);
-    EXPECT_THAT(receiver.Take(), ElementsAre("LocalEndpoint=A, RemoteEndpoint=B, Token=y",
+    EXPECT_THAT(receiver.Take(), ElementsAre("LocalEndpoint=A, RemoteEndpoint=B, Token=xy",
                                              "LocalEndpoint=A, RemoteEndpoint=B, Token=z"));
     EXPECT_THROW(process.router->Cancel(""), diag::ArgumentError);
 

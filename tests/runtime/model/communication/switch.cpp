@@ -30,7 +30,10 @@ class SwitchTest : public ::testing::Test
 protected:
     SwitchTest() { process_.router->Connect("A", sender_); }
 
-    void Send(const std::string& message) { process_.Send("LocalEndpoint=A{Slot=Reply}, " + message); }
+    void Send(const std::string& message)
+    {
+        process_.Send("LocalEndpoint=A{Slot=Reply}, Token=t, " + message);
+    }
 
     std::vector<std::string> TakeReplies() { return std::exchange(replies_, {}); }
 
@@ -49,6 +52,7 @@ private:
         [this](const TagTree& reply)
         {
             EXPECT_EQ(Fetch<const_string>(reply, Tag("RemoteEndpoint") / "Slot"), "Reply");
+            EXPECT_EQ(Fetch<const_string>(reply, "Token"), "t");
             if (const TagTree* const name = Find(reply, Tag("Exception") / "Name"))
                 replies_.push_back(std::string(Text(*name)) + " from " +
                                    FetchOr<std::string>(reply, Tag("LocalEndpoint") / "Slot", "?"));

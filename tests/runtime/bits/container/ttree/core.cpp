@@ -44,8 +44,10 @@ TEST(TagTree, FindsChildrenByTagNewestFirstWhereverTheyStand)
 
     // More children than fit one chain, and a copy, keep that order.
     for (int index = 0; index < 100; ++index)
+    {
         tree.Append(std::to_string(index));
-    EXPECT_THAT(PayloadsWithTag(tree, "x"), testing::ElementsAre("3", "2", "1"));
+        ASSERT_THAT(PayloadsWithTag(tree, "x"), testing::ElementsAre("3", "2", "1")) << index;
+    }
     TagTree copy(tree);
     EXPECT_THAT(PayloadsWithTag(copy, "x"), testing::ElementsAre("3", "2", "1"));
     EXPECT_EQ(copy, tree);
