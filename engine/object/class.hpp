@@ -201,8 +201,6 @@ public:
 
     const std::string& GetName() const { return name_; }
 
-    const std::vector<FValue>& GetValues() const { return values_; }
-
     /// The value of a name, or null.
     const FValue* Find(std::string_view name) const;
 
