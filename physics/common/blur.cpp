@@ -159,8 +159,8 @@ private:
 
 constexpr const char* kSource = R"(
 kernel void blur_scalars_over_mesh_prepare(
-    global const uint* neighborsOffsets, global const float* neighborsDistances, global float* neighborsWeights,
-    const float negInvTwoSigmaSqr)
+    global const uint* neighborsOffsets, global const float* neighborsDistances,
+    global float* neighborsWeights, const float negInvTwoSigmaSqr)
 {
     const uint begin = neighborsOffsets[get_global_id(0)];
     const uint end = neighborsOffsets[get_global_id(0) + 1];
@@ -175,8 +175,8 @@ kernel void blur_scalars_over_mesh_prepare(
 }
 
 kernel void blur_scalars_over_mesh_iterate(
-    global const uint* neighborsOffsets, global const uint* neighborsIndices, global const float* neighborsWeights,
-    global const float* sharpScalars, global float* scalarsBlurBuffer)
+    global const uint* neighborsOffsets, global const uint* neighborsIndices,
+    global const float* neighborsWeights, global const float* sharpScalars, global float* scalarsBlurBuffer)
 {
     const uint end = neighborsOffsets[get_global_id(0) + 1];
     float sum = 0;

@@ -199,8 +199,8 @@ TEST(Snapping, AVertexWithoutAPlaceStaysWhereItIs)
 TEST(Snapping, ASliverIsNoPlace)
 {
     // Far from the origin, and under the sliver's box. So it is in the texture.
-    TagTree body = MakeMesh({{50, 50, 0}, {52, 50, 0}, {50, 52, 0}, {51.5f, 50.49999f, 0}},
-                            {{1, 2, 3}, {0, 1, 2}});
+    TagTree body =
+        MakeMesh({{50, 50, 0}, {52, 50, 0}, {50, 52, 0}, {51.5f, 50.49999f, 0}}, {{1, 2, 3}, {0, 1, 2}});
     MergeAssign(body, kUv0s, {{0, 0}, {1, 0}, {0, 1}, {0.75f, 0.249999f}});
     TagTree garment = MakeMesh({{50.9f, 50.9f, 0}}, {});
     SnapByUvs(garment, body, true);
