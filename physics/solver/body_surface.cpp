@@ -1,14 +1,18 @@
 #include "physics/solver/body_surface.hpp"
 
 #include "numeric/geometry/bounds.hpp"
-#include "physics/solver/sets.hpp"
-#include "physics/solver/sides.hpp"
+#include "numeric/geometry/sets.hpp"
+#include "numeric/geometry/sides.hpp"
 
 #include <array>
 #include <numeric>
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::ForEachEdge;
+using numeric::geometry::Sets;
+using numeric::geometry::Side;
 
 namespace
 {
@@ -94,7 +98,7 @@ void BodySurface::FindCorners()
                     const Lanes second = Normalized(ComputeNormal(triangles_[sides[1].triangle], ends_));
                     if (Dot(first, second) < kSmoothest)
                     {
-                        const int apex = (&triangles_[sides[1].triangle].x)[(sides[1].corner + 2) % 3];
+                        const int apex = triangles_[sides[1].triangle][(sides[1].corner + 2) % 3];
                         if (Dot(ends_[apex] - ends_[start], first) < 0)
                             sharpEdges_.push_back({start, end, end});
                         return;

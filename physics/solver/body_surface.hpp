@@ -1,6 +1,6 @@
 #pragma once
 
-#include "physics/solver/lists.hpp"
+#include "numeric/geometry/lists.hpp"
 #include "physics/solver/triangle_tree.hpp"
 
 #include <array>
@@ -9,6 +9,8 @@
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::Lists;
 
 /// Where a body is next to a point, and how it moves there in the current step.
 struct Touch

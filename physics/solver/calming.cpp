@@ -1,10 +1,12 @@
 #include "physics/solver/calming.hpp"
 
-#include "physics/solver/sets.hpp"
+#include "numeric/geometry/sets.hpp"
 #include "physics/solver/tuning.hpp"
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::Sets;
 
 namespace
 {

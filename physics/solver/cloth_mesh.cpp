@@ -3,6 +3,8 @@
 namespace orvan::physics::solver
 {
 
+using numeric::geometry::ForEachEdge;
+
 ClothMesh::ClothMesh(std::vector<Triangle> allTriangles, std::size_t verticesNum)
     : triangles(std::move(allTriangles)), sides(triangles.size()), isOnBorder(verticesNum)
 {
@@ -16,8 +18,7 @@ ClothMesh::ClothMesh(std::vector<Triangle> allTriangles, std::size_t verticesNum
     trianglesAt = Lists(verticesNum, corners);
 
     std::vector<Edge> pairs;
-    const auto getApex = [&](const Side& side)
-    { return (&triangles[side.triangle].x)[(side.corner + 2) % 3]; };
+    const auto getApex = [&](const Side& side) { return triangles[side.triangle][(side.corner + 2) % 3]; };
     ForEachEdge(triangles,
                 [&](std::span<const Side> there)
                 {
@@ -26,7 +27,7 @@ ClothMesh::ClothMesh(std::vector<Triangle> allTriangles, std::size_t verticesNum
                     edges.push_back({start, end});
                     pairs.insert(pairs.end(), {{start, end}, {end, start}});
                     for (const Side& side : there)
-                        (&sides[side.triangle].x)[side.corner] = edge;
+                        sides[side.triangle][side.corner] = edge;
                     if (there.size() == 1)
                         isOnBorder[start] = isOnBorder[end] = 1;
                     if (there.size() == 2)

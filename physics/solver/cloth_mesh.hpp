@@ -1,12 +1,15 @@
 #pragma once
 
-#include "physics/solver/lists.hpp"
-#include "physics/solver/sides.hpp"
+#include "numeric/geometry/lists.hpp"
+#include "numeric/geometry/sides.hpp"
 
 #include <array>
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::Lists;
+using numeric::geometry::Side;
 
 using numeric::Edge;
 using numeric::Triangle;

@@ -204,7 +204,7 @@ std::vector<int> ClothState::GetLoadPlaces() const
         for (int corner = 0; corner < 3; ++corner)
             for (const int side : {0, 1})
             {
-                const int edge = (&mesh_.sides[triangle].x)[corner];
+                const int edge = mesh_.sides[triangle][corner];
                 places[2 * (verticesNum + edge) + side] =
                     static_cast<int>(2 * (verticesNum + 3 * sources_[triangle] + corner) + side);
             }

@@ -1,9 +1,11 @@
 #pragma once
 
-#include "physics/solver/lists.hpp"
+#include "numeric/geometry/lists.hpp"
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::Lists;
 
 /// Vertices that hold two parts of a mesh together, or a part that is too small to be halved.
 struct Joint

@@ -1,9 +1,12 @@
 #include "physics/solver/fabric.hpp"
 
+#include "numeric/geometry/triangle.hpp"
 #include "physics/solver/tuning.hpp"
 
 namespace orvan::physics::solver
 {
+
+using numeric::geometry::MeasureArea;
 
 namespace
 {
@@ -13,13 +16,6 @@ constexpr float kSquaredSubstep = tuning::kSubstep * tuning::kSubstep;
 
 /// Triangles with less have no angles that one could compute with.
 constexpr float kLeastArea = 1e-4f;
-
-/// The area of a triangle by its sides. Sides that don't meet have none.
-float MeasureArea(float a, float b, float c)
-{
-    const float half = (a + b + c) / 2;
-    return std::sqrt(std::max(0.0f, half * (half - a) * (half - b) * (half - c)));
-}
 
 /// The property of an edge, whose ends may differ.
 float GetMean(std::span<const Material> materials, const Edge& edge, float Material::*property)
@@ -53,7 +49,7 @@ void Fabric::MeasureRest(const ClothMesh& mesh, std::span<const float> lengths)
     for (std::size_t triangle = 0; triangle < mesh.triangles.size(); ++triangle)
         for (int corner = 0; corner < 3; ++corner)
         {
-            const int edge = (&mesh.sides[triangle].x)[corner];
+            const int edge = mesh.sides[triangle][corner];
             lengths_[edge] += lengths[3 * triangle + corner];
             ++counts[edge];
         }
@@ -123,7 +119,7 @@ void Fabric::Bend(const ClothMesh& mesh, const Hinge& hinge, float stiffness)
         const int* const sides = &mesh.sides[triangle].x;
         float fromEnd = lengths_[sides[(corner + 1) % 3]];
         float fromStart = lengths_[sides[(corner + 2) % 3]];
-        if ((&mesh.triangles[triangle].x)[corner] != hinge.vertices[0])
+        if (mesh.triangles[triangle][corner] != hinge.vertices[0])
             std::swap(fromStart, fromEnd);
         const float area = MeasureArea(length, fromStart, fromEnd);
         if (area < kLeastArea)

@@ -287,8 +287,7 @@ void Simulation::PrepareFabric(bool withSnaps)
             const float anchor = 2 * getAnchor(*cloth, tie.vertex, tie.strength);
             anchors[cloth->first + tie.vertex] += anchor;
             for (int corner = 0; corner < 3; ++corner)
-                anchors[tie.cloth->first + (&tie.triangle.x)[corner]] +=
-                    anchor * std::abs(tie.weights[corner]);
+                anchors[tie.cloth->first + tie.triangle[corner]] += anchor * std::abs(tie.weights[corner]);
         }
     }
     for (ClothState* const cloth : cloths_)
@@ -349,7 +348,7 @@ void Simulation::Pull(const Substep& substep, const ClothState& cloth)
             const Lanes pull =
                 draw(tie.vertex, FindPlace(tie, positions.data() + first), tie.strength, tie.distance);
             for (int corner = 0; corner < 3; ++corner)
-                pulls_[first + (&tie.triangle.x)[corner]] -= pull * tie.weights[corner];
+                pulls_[first + tie.triangle[corner]] -= pull * tie.weights[corner];
         }
     }
     if (cloth.grip)

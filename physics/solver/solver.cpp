@@ -69,8 +69,8 @@ std::optional<RayHit> CastRay(const Vector3& origin, const Vector3& direction,
             continue;
         const auto heaviest =
             std::ranges::max_element(weights, {}, [](float weight) { return std::abs(weight); });
-        nearest = RayHit{(&triangle.x)[heaviest - weights], static_cast<int>(&triangle - triangles.data()),
-                         distance};
+        nearest =
+            RayHit{triangle[heaviest - weights], static_cast<int>(&triangle - triangles.data()), distance};
     }
     return nearest;
 }

@@ -1,6 +1,6 @@
 #include "samples/studio/garment.hpp"
 
-#include "physics/solver/sets.hpp"
+#include "numeric/geometry/sets.hpp"
 #include "runtime/bits/container/string/format.hpp"
 #include "runtime/bits/error/error.hpp"
 
@@ -134,7 +134,7 @@ void Join(Garment& garment, const EdgePoints& edges)
     std::size_t pointsNum = 0;
     for (const Piece& piece : garment.pieces)
         pointsNum += piece.sheet.points.size();
-    physics::solver::Sets sewn(static_cast<int>(pointsNum));
+    numeric::geometry::Sets sewn(static_cast<int>(pointsNum));
     const std::span<const Pattern> patterns = garment.design.patterns;
     for (const auto& [firstPattern, firstEdge, secondPattern, secondEdge] : garment.design.seams)
     {
