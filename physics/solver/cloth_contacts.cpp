@@ -127,6 +127,7 @@ void ClothContacts::Clear()
     for (std::vector<Task>& phase : phases_)
         phase.clear();
     blocks_.clear();
+    crossings_.Clear();
 }
 
 void ClothContacts::Keep() const
@@ -142,8 +143,12 @@ void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> 
     Keep();
     const Search search = {vertices, cloths, withThemselves};
     const bool mayTouch = cloths.size() > 1 || !IsNearlyFlat(vertices.normals);
+    crossings_.Clear();
     if (mayTouch)
+    {
         FindNear(search);
+        crossings_.Find({vertices.positions, clothAt_, near_}, cloths);
+    }
     ForBlocks(static_cast<int>(blocks_.size()), 1,
               [&](int first, int last)
               {
@@ -270,7 +275,7 @@ void ClothContacts::FindAtVertices(const Search& search, Block& block) const
         const Material& material = cloth.materials[own];
         Add(search, block,
             {vertices, weights, normal, GetDistance(cloth, otherCloth, material), &material, Lanes{},
-             &cloth.loads[load]});
+             &cloth.loads[load], 0});
     };
     for (int vertex = block.first; vertex < block.last; ++vertex)
         for (const int side : {0, 1})
@@ -289,7 +294,7 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
             return;
         const Material& material = cloth.materials[start - cloth.first];
         const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
-        Contact best = {{}, {}, {}, 0, &material, {}, nullptr};
+        Contact best = {{}, {}, {}, 0, &material, {}, nullptr, 0};
         float least = kEdgeReach * kEdgeReach;
         for (const int own : {start, end})
         {
@@ -326,7 +331,7 @@ void ClothContacts::FindAtEdges(const Search& search, Block& block) const
                 least = squaredDistance;
                 best = {
                     vertices, weights,           normal, GetDistance(cloth, otherCloth, material), &material,
-                    Lanes{},  &cloth.loads[load]};
+                    Lanes{},  &cloth.loads[load], 0};
             }
         }
         if (best.load)
@@ -353,12 +358,20 @@ void ClothContacts::Add(const Search& search, Block& block, const Contact& conta
     }
     Contact& added = block.contacts.emplace_back(contact);
     added.force = *contact.load;
-    if (clothAt_[contact.vertices[0]] != clothAt_[contact.vertices[2]])
-        return; // layers have room
+    added.limit = GetLimit(contact.vertices, velocities);
+}
+
+float ClothContacts::GetLimit(const std::array<int, 4>& vertices, std::span<const Lanes> velocities) const
+{
     float squaredSpeed = 0;
-    for (const int vertex : contact.vertices)
+    for (const int vertex : vertices)
+    {
+        if (crossings_.AreAt(vertex))
+            return tuning::kCrossedPush;
         squaredSpeed = std::max(squaredSpeed, Dot(velocities[vertex], velocities[vertex]));
-    added.liveliness = std::min(1.0f, squaredSpeed / (tuning::kLively * tuning::kLively));
+    }
+    const float haste = std::min(1.0f, squaredSpeed / (tuning::kHasty * tuning::kHasty));
+    return std::lerp(tuning::kRestingPush, tuning::kHastyPush, haste * haste);
 }
 
 /// Sorts contacts by cubes of space that are wider than any of them. Of cubes whose places are both even or
@@ -416,6 +429,7 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
 void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
                          float seconds, bool hasWeight)
 {
+    crossings_.Shorten(positions, previous, seconds);
     // What is soon done isn't worth waking other threads for.
     constexpr int kFewest = 300;
     for (const std::vector<Task>& phase : phases_)
@@ -435,7 +449,7 @@ void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, 
 void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous,
                          std::span<Lanes> pulls, float seconds, bool hasWeight) const
 {
-    const auto& [vertices, weights, normal, distance, material, force, load, liveliness] = contact;
+    const auto& [vertices, weights, normal, distance, material, force, load, limit] = contact;
     const Lanes way = Sum(vertices, weights, positions);
     const float missing = distance - Dot(way, normal);
     if (missing <= 0 && Dot(force, normal) <= 0)
@@ -448,12 +462,18 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
     const Lanes motion = WithoutMass(way - before);
     const float leaving = Dot(motion, normal);
     const Lanes slip = motion - normal * leaving;
+    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
+    const float parting = std::min((missing - stopped) * tuning::kUndone, tuning::kUndo * seconds);
 
-    // Both sides would rest if the lasting force were right. It ends where they part.
+    // Sides that overlap would part at this pace if the lasting force were right, and others would rest. It
+    // ends where they have parted. An overlap adds little to a force that is great already, or there would be
+    // no balance where there is no room.
     const float squaredTime = seconds * seconds;
     const float gap = std::clamp(distance - Dot(before, normal), -tuning::kMostGap, 0.0f);
-    const Lanes wanted = force * squaredTime +
-                         (normal * (gap * tuning::kReleased) - motion * tuning::kForceShare) / resistance;
+    const float room = std::clamp(1 - Dot(force, normal) / limit, 0.0f, 1.0f);
+    const float change = gap * tuning::kReleased + std::max(parting, 0.0f) * room * tuning::kForceShare;
+    const Lanes wanted =
+        force * squaredTime + (normal * change - motion * tuning::kForceShare) / resistance;
     const float pressed = std::max(0.0f, Dot(wanted, normal));
     const float friction = hasWeight ? material->dynamicFriction : 0;
     Lanes grip = wanted - normal * Dot(wanted, normal);
@@ -461,13 +481,8 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
     const Lanes pull = normal * pressed + grip;
     contact.force = pull / squaredTime;
 
-    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
-    const float overlap = std::max(missing - stopped, 0.0f);
-    const float undone =
-        hasWeight ? std::max(overlap * liveliness,
-                             overlap - (distance - tuning::kRestingDistance * GetClothDistance(*material)))
-                  : overlap;
-    const float shifted = std::min(undone * tuning::kUndone, tuning::kUndo * seconds);
+    // What is sewn or put on has to find its place at once.
+    const float shifted = hasWeight ? 0 : std::max(parting, 0.0f);
     const float left = friction * (pressed * resistance + stopped) - Length(grip) * resistance;
     const float held = std::clamp(left / (Length(slip) + 1e-9f), 0.0f, 1.0f);
     const Lanes shift = (normal * (stopped + shifted) - slip * held) / resistance;

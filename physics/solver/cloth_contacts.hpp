@@ -1,6 +1,6 @@
 #pragma once
 
-#include "physics/solver/cloth_state.hpp"
+#include "physics/solver/crossings.hpp"
 #include "physics/solver/point_grid.hpp"
 
 #include <array>
@@ -54,8 +54,8 @@ private:
         Lanes force;
         /// Where the force is kept.
         Lanes* load;
-        /// From 0, where cloth is at rest and may stay nearer to itself, to 1.
-        float liveliness = 1;
+        /// The force up to which an overlap adds to it.
+        float limit;
     };
 
     struct Search;
@@ -87,6 +87,7 @@ private:
     void FindAtVertices(const Search& search, Block& block) const;
     void FindAtEdges(const Search& search, Block& block) const;
     void Add(const Search& search, Block& block, const Contact& contact) const;
+    float GetLimit(const std::array<int, 4>& vertices, std::span<const Lanes> velocities) const;
     void Arrange(std::span<const Lanes> positions);
     void Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
               float seconds, bool hasWeight) const;
@@ -96,6 +97,7 @@ private:
     std::vector<const ClothState*> clothAt_;
     /// The nearest vertices under and over each one, or -1.
     std::vector<std::array<int, 2>> near_;
+    Crossings crossings_;
     std::vector<Block> blocks_;
     std::vector<Contact> contacts_;
     /// Phases to be worked on one after the other. No two tasks of a phase have a vertex in common.

@@ -6,15 +6,28 @@
 
 #include <tbb/parallel_for_each.h>
 
-#include <atomic>
-
 namespace orvan::physics::solver
 {
 
 namespace
 {
 
-using Clock = std::chrono::steady_clock;
+/// Tells apart what time is spent on.
+class Stopwatch
+{
+public:
+    /// Adds the time since the last call.
+    void Take(Timings::Duration& time)
+    {
+        const auto start = std::exchange(start_, Clock::now());
+        time += start_ - start;
+    }
+
+private:
+    using Clock = std::chrono::steady_clock;
+
+    Clock::time_point start_ = Clock::now();
+};
 
 /// As many vertices as one thread works on at a time.
 constexpr int kBlockSize = 512;
@@ -31,7 +44,7 @@ Lanes FindPlace(const ClothState::Tie& tie, const Lanes* corners)
 
 struct Simulation::Substep
 {
-    Substep(float stepSeconds, const Parameters& parameters)
+    Substep(float stepSeconds, const Parameters& parameters, float fastest)
         : count(CountSubsteps(stepSeconds, parameters.iterations)),
           share(1 / static_cast<float>(count)),
           seconds(stepSeconds * share),
@@ -41,6 +54,7 @@ struct Simulation::Substep
           airAlong(1 - std::exp(-parameters.drag * seconds)),
           airAcross(1 - std::exp(-tuning::kDragAcross * seconds)),
           velocityLimit(parameters.velocityLimit),
+          settlingSpeed(fastest),
           withSnaps(parameters.snapping),
           hasWeight(parameters.gravity != Vector3{}),
           floor(parameters.floor)
@@ -71,6 +85,8 @@ struct Simulation::Substep
     float airAlong;
     float airAcross;
     float velocityLimit;
+    /// How fast cloth may be that comes to rest.
+    float settlingSpeed;
     bool withSnaps;
     /// Without weight, cloth is sewn or put on, and has to find its place without friction.
     bool hasWeight;
@@ -111,6 +127,7 @@ void Simulation::Remove(const ClothState& cloth)
 
 void Simulation::Arrange()
 {
+    settling_.Wake();
     previous_.resize(positions.size());
     normals_.resize(positions.size());
     pulls_.resize(positions.size());
@@ -137,82 +154,57 @@ void Simulation::ForVertices(const Function& function)
 
 void Simulation::Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies)
 {
-    auto now = Clock::now();
-    const auto take = [&](Timings::Duration& time)
-    {
-        const auto start = std::exchange(now, Clock::now());
-        time += now - start;
-    };
+    const auto isStill = [](const BodySurface* body) { return body->GetLongestWay() == 0; };
+    if (parameters != std::exchange(parameters_, parameters) || !std::ranges::all_of(bodies, isStill))
+        settling_.Wake();
+    if (settling_.IsAtRest())
+        return;
+
+    Stopwatch watch;
     PrepareFabric(parameters.snapping);
     ComputeNormals();
     std::ranges::fill(pushes, 0.0f);
-    take(timings.other);
+    watch.Take(timings.other);
     FindBodies(seconds, bodies);
-    const bool mayMeetCloth = cloths_.size() > 1 || parameters.selfCollision;
-    const auto findCloth = [&](std::span<const Lanes> places) {
-        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters.selfCollision);
-    };
-    if (mayMeetCloth)
-        findCloth(positions);
-    take(timings.findingContacts);
+    FindCloth(positions);
+    watch.Take(timings.findingContacts);
 
-    const bool areBodiesStill =
-        std::ranges::all_of(bodies, [](const BodySurface* body) { return body->GetLongestWay() == 0; });
-    Substep substep(seconds, parameters);
-    const auto countSubsteps = [&]
-    {
-        constexpr int kFewest = 2;
-        constexpr float kMost = 1000;
-        const float way = clothContacts_.GetSpeed() * substep.seconds;
-        return std::max(kFewest, static_cast<int>(std::min(kMost, tuning::kSlide / (way + 1e-6f))));
-    };
-    int nextFind = 1 + countSubsteps();
+    Substep substep(seconds, parameters, settling_.GetSpeedLimit());
+    int nextFind = 1 + CountUntilSlid(substep.seconds);
     ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
-    int index = 0;
-    for (bool isAtRest = false; index < substep.count && !isAtRest;)
+    for (int index = 1; index <= substep.count; ++index)
     {
-        ++index;
         substep.progress = static_cast<float>(index) * substep.share;
-        if (mayMeetCloth && index == nextFind)
+        if (index == nextFind)
         {
-            findCloth(previous_);
-            nextFind += countSubsteps();
-            take(timings.findingContacts);
+            FindCloth(previous_);
+            nextFind += CountUntilSlid(substep.seconds);
+            watch.Take(timings.findingContacts);
         }
         std::ranges::fill(pulls_, Lanes{});
-        if (mayMeetCloth)
-            clothContacts_.Push(positions, previous_, pulls_, substep.seconds, substep.hasWeight);
-        take(timings.contacts);
+        clothContacts_.Push(positions, previous_, pulls_, substep.seconds, substep.hasWeight);
+        watch.Take(timings.contacts);
         for (const ClothState* const cloth : cloths_)
             Pull(substep, *cloth);
         SolveFabric(substep);
-        take(timings.cloth);
-        const bool isLast = index == substep.count;
-        const float rest = isLast ? tuning::kStill * seconds : tuning::kRest;
-        std::atomic<bool> isMoving = !areBodiesStill;
+        watch.Take(timings.cloth);
         ForVertices(
             [&](const ClothState& cloth, int vertex)
             {
-                if (positions[vertex][3] > 0)
-                    MeetBodies(substep, cloth, vertex);
-                velocities[vertex] =
-                    WithoutMass(positions[vertex] - previous_[vertex]) * (1 / substep.seconds);
-                // Writing what is known already would take the flag away from all other threads.
-                if (!isMoving.load(std::memory_order_relaxed) && Length(velocities[vertex]) > rest)
-                    isMoving.store(true, std::memory_order_relaxed);
-                if (!isLast)
+                Arrive(substep, cloth, vertex);
+                if (index < substep.count)
                     Predict(substep, cloth, vertex);
             });
-        // What is at rest stays so for the rest of the step.
-        isAtRest = !isMoving;
-        if (isAtRest && isLast)
-            std::ranges::fill(velocities, Lanes{});
-        else if (isAtRest)
-            positions.swap(previous_);
-        take(timings.contacts);
+        watch.Take(timings.contacts);
     }
+    Finish(seconds, substep.count);
+    watch.Take(timings.other);
+}
+
+void Simulation::Finish(float seconds, int substepsNum)
+{
     for (float& push : pushes)
-        push /= static_cast<float>(index);
+        push /= static_cast<float>(substepsNum);
     clothContacts_.Keep();
     for (ClothState* const cloth : cloths_)
     {
@@ -221,7 +213,9 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
                               std::span(positions).subspan(cloth->first, count),
                               std::span(velocities).subspan(cloth->first, count), seconds);
     }
-    take(timings.other);
+    settling_.Watch(positions, seconds);
+    if (settling_.IsAtRest())
+        std::ranges::fill(velocities, Lanes{});
 }
 
 void Simulation::Follow(const BodySurface& body)
@@ -236,6 +230,7 @@ void Simulation::LookEverywhere()
 {
     for (BodyContacts& each : contacts)
         each.LookEverywhere();
+    settling_.Wake();
 }
 
 void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> bodies)
@@ -249,6 +244,22 @@ void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> b
             else
                 contacts[vertex].Clear();
         });
+}
+
+void Simulation::FindCloth(std::span<const Lanes> places)
+{
+    if (cloths_.size() > 1 || parameters_.selfCollision)
+        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters_.selfCollision);
+    else
+        clothContacts_.Clear();
+}
+
+int Simulation::CountUntilSlid(float substepSeconds) const
+{
+    constexpr float kFewest = 2;
+    constexpr float kMost = 1000;
+    const float way = clothContacts_.GetSpeed() * substepSeconds;
+    return static_cast<int>(std::clamp(tuning::kSlide / (way + 1e-6f), kFewest, kMost));
 }
 
 void Simulation::ComputeNormals()
@@ -389,6 +400,20 @@ void Simulation::SolveFabric(const Substep& substep)
             });
     };
     tbb::parallel_for_each(cloths_, [&](ClothState* cloth) { solve(*cloth); });
+}
+
+void Simulation::Arrive(const Substep& substep, const ClothState& cloth, int vertex)
+{
+    if (positions[vertex][3] > 0)
+        MeetBodies(substep, cloth, vertex);
+    Lanes way = WithoutMass(positions[vertex] - previous_[vertex]);
+    const float longest = substep.settlingSpeed * substep.seconds;
+    if (const float length = Length(way); length > longest)
+    {
+        positions[vertex] -= way * (1 - longest / length);
+        way *= longest / length;
+    }
+    velocities[vertex] = way * (1 / substep.seconds);
 }
 
 void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int vertex)

@@ -2,6 +2,7 @@
 
 #include "physics/solver/body_contacts.hpp"
 #include "physics/solver/cloth_contacts.hpp"
+#include "physics/solver/settling.hpp"
 
 // How cloth is simulated
 //
@@ -13,18 +14,17 @@
 // step into sub-steps of up to `kSubstep`:
 //
 //   1. Each vertex flies on with its speed, its weight and the air.
-//   2. Where cloth comes too near to cloth, both are pushed apart, and slip less. What the fabric undoes
-//      of this in each sub-step grows to a force that lasts. Pushes come before the fabric, which spreads
-//      them over the cloth: an edge is much stiffer than a vertex is heavy, and would shoot back what is
-//      stored in it.
+//   2. Where cloth comes too near to cloth, both are stopped, and slip less. What is left of their motion and
+//      of an overlap grows to a force that lasts, and cloth that has crossed is taken apart. This comes before
+//      the fabric, which spreads it over the cloth: an edge is much stiffer than a vertex is heavy, and would
+//      shoot back what is stored in it.
 //   3. The fabric is solved, with these forces and those of snaps, grips and fasteners.
 //   4. Bodies and the floor push each vertex out entirely, as they don't give way.
 //   5. Speeds are told from the ways.
 //
 // Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`, but not
-// where nothing is folded. Once nothing is faster than `kRest`, the rest of a step is left out, and what is slower than `kStill` allows stops. After a step,
-// neighbouring vertices exchange momentum. All constants stand in `tuning.hpp`, with what breaks without
-// them.
+// where nothing is folded. After a step, neighbouring vertices exchange momentum. What only stirs for a while is
+// slowed down until it stops, and isn't computed any more until something changes.
 
 namespace orvan::physics::solver
 {
@@ -46,7 +46,14 @@ public:
     void Follow(const BodySurface& body);
 
     /// To be called before a cloth's loads change.
-    void KeepLoads() { clothContacts_.Clear(); }
+    void KeepLoads()
+    {
+        clothContacts_.Clear();
+        settling_.Wake();
+    }
+
+    /// To be called when anything but bodies and parameters has changed, as cloth at rest isn't computed.
+    void Wake() { settling_.Wake(); }
 
     // With an element for each vertex of all cloths.
     std::vector<Lanes> positions;
@@ -74,13 +81,19 @@ private:
     void ForVertices(const Function& function);
 
     void FindBodies(float seconds, std::span<const BodySurface* const> bodies);
+    /// Looks for contacts of cloth with cloth, where there may be any.
+    void FindCloth(std::span<const Lanes> places);
+    /// After how many sub-steps to look for them again.
+    int CountUntilSlid(float substepSeconds) const;
     void ComputeNormals();
     /// Prepares the fabric of all cloths for what holds their vertices.
     void PrepareFabric(bool withSnaps);
     void Predict(const Substep& substep, const ClothState& cloth, int vertex);
     void Pull(const Substep& substep, const ClothState& cloth);
     void SolveFabric(const Substep& substep);
+    void Arrive(const Substep& substep, const ClothState& cloth, int vertex);
     void MeetBodies(const Substep& substep, const ClothState& cloth, int vertex);
+    void Finish(float seconds, int substepsNum);
 
     std::vector<ClothState*> cloths_;
     std::vector<Block> blocks_;
@@ -90,6 +103,9 @@ private:
     /// What draws each vertex besides the fabric, as a mass times a way.
     std::vector<Lanes> pulls_;
     ClothContacts clothContacts_;
+    Settling settling_;
+    /// Of the last step.
+    Parameters parameters_;
 };
 
 } // namespace orvan::physics::solver

@@ -116,9 +116,8 @@ public:
 
     void EnableCollisions(bool areOn) override
     {
-        if (areOn && !collides_)
+        if (std::exchange(collides_, areOn) != areOn)
             simulation_.LookEverywhere();
-        collides_ = areOn;
     }
 
     bool Collides() const { return collides_; }
@@ -246,12 +245,11 @@ public:
 
     void EnableCollisions(bool areOn) override
     {
-        if (areOn && !state_.collides)
+        if (std::exchange(state_.collides, areOn) != areOn)
             simulation_.LookEverywhere();
-        state_.collides = areOn;
     }
 
-    void EnableSelfCollisions(bool areOn) override { state_.collidesWithItself = areOn; }
+    void EnableSelfCollisions(bool areOn) override { Change().collidesWithItself = areOn; }
 
     void SetMaterials(std::span<const Material> materials) override
     {
@@ -267,7 +265,7 @@ public:
             for (float* const share :
                  {&material.stretchStiffness, &material.bendingStiffness, &material.damping})
                 *share = std::min(*share, 1.0f);
-            const Material before = std::exchange(state_.materials[Number(vertex)], material);
+            const Material before = std::exchange(Change().materials[Number(vertex)], material);
             // The others are read in each step.
             for (float Material::*const property :
                  {&Material::inverseMass, &Material::stretchStiffness, &Material::bendingStiffness})
@@ -281,6 +279,7 @@ public:
         for (const float length : lengths)
             CheckRange(length, 0);
         lengths_.assign(lengths.begin(), lengths.end());
+        simulation_.Wake();
         isRestStale_ = true;
     }
 
@@ -288,7 +287,7 @@ public:
     {
         for (const Pleat& pleat : pleats)
             CheckRange(pleat.angle);
-        state_.pleats.clear();
+        Change().pleats.clear();
         for (const auto& [start, end, firstApex, secondApex, angle] : pleats)
             if (AreVertices({start, end, firstApex, secondApex}))
                 state_.AddPleat({Number(start), Number(end), Number(firstApex), Number(secondApex), angle});
@@ -300,7 +299,7 @@ public:
         Check(snaps);
         body_ = &static_cast<const ColliderImpl&>(body);
         snaps_.clear();
-        state_.ties.clear();
+        Change().ties.clear();
         std::ranges::copy_if(snaps, std::back_inserter(snaps_),
                              [&](const Snap& snap) { return AreVertices({snap.vertex}); });
     }
@@ -317,7 +316,7 @@ public:
                 continue;
             const int number = Number(vertex);
             const float least = GetClothDistance(state_.materials[number]);
-            state_.ties.push_back(
+            Change().ties.push_back(
                 {number, &cloth.state_, Map([&](int corner) { return cloth.Number(corner); }, *triangle),
                  ToLanes(weights),
                  state_.LiesOver(cloth.state_) ? std::max(height, least) : std::min(height, -least), strength,
@@ -327,7 +326,7 @@ public:
 
     void SetFasteners(std::span<const Edge> pairs) override
     {
-        state_.fasteners.clear();
+        Change().fasteners.clear();
         for (const auto& [first, second] : pairs)
             if (AreVertices({first, second}))
                 state_.fasteners.push_back({Number(first), Number(second)});
@@ -354,6 +353,7 @@ public:
     void PushVertex(int vertex, const Vector3& velocity) override
     {
         CheckRange(velocity);
+        simulation_.Wake();
         simulation_.velocities[state_.first + FindNumber(vertex)] += ToLanes(velocity);
     }
 
@@ -361,17 +361,17 @@ public:
     {
         CheckRange(settings.minimumStrength, 0);
         CheckRange(settings.maximumStrength, 0);
-        state_.Grip(FindNumber(vertex), settings, simulation_.positions.data() + state_.first);
+        Change().Grip(FindNumber(vertex), settings, simulation_.positions.data() + state_.first);
     }
 
     void MoveGrip(const Vector3& position) override
     {
         CheckRange(position);
         if (state_.grip)
-            state_.grip->target = ToLanes(position);
+            Change().grip->target = ToLanes(position);
     }
 
-    void ReleaseGrip() override { state_.grip.reset(); }
+    void ReleaseGrip() override { Change().grip.reset(); }
 
     void PutOver(const Cloth& inner) override
     {
@@ -379,7 +379,7 @@ public:
         if (state_.LiesOver(other) || &other == &state_)
             return;
         std::erase(other.under, &state_);
-        state_.under.push_back(&other);
+        Change().under.push_back(&other);
     }
 
     std::vector<Load> GetLoads() const override
@@ -483,8 +483,16 @@ private:
         return std::ranges::all_of(vertices, [&](int vertex) { return IsInside(vertex, GetVerticesNum()); });
     }
 
+    /// The state, to be changed. What is at rest may have to move then.
+    ClothState& Change()
+    {
+        simulation_.Wake();
+        return state_;
+    }
+
     void Put(int number, const Vector3& position)
     {
+        simulation_.Wake();
         Lanes& place = simulation_.positions[state_.first + number];
         const float inverseMass = place[3];
         place = ToLanes(position);

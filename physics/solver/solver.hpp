@@ -182,6 +182,8 @@ struct Floor
     Vector3 point;
     /// Of any length. Without one, there is no floor.
     Vector3 normal = {0, 1, 0};
+
+    friend bool operator==(const Floor&, const Floor&) = default;
 };
 
 struct Parameters
@@ -197,6 +199,8 @@ struct Parameters
     bool selfCollision = true;
     bool snapping = true;
     std::optional<Floor> floor;
+
+    friend bool operator==(const Parameters&, const Parameters&) = default;
 };
 
 /// Whether a step may be that long, in seconds. Speeds can't be told from the ways of much shorter ones.

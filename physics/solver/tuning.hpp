@@ -13,11 +13,17 @@ namespace orvan::physics::solver::tuning
 inline constexpr float kStep = 0.01f;
 /// The longest sub-step. At 0.0017, a walking skirt crumples.
 inline constexpr float kSubstep = 0.00125f;
-/// What is slower than this everywhere, in cm/s, is at rest, and needs no more sub-steps in a step.
+
+// Rest
+
+/// What stays within this range, in cm, for this time only stirs. Swings and slides that are slower end, and
+/// with less patience, cloth stops before it has taken apart where it crosses.
+inline constexpr float kStirringRange = 2;
+inline constexpr float kPatience = 2;
+/// It is slowed down to this speed at once, in cm/s, by e in each time of this length, and stops below the last.
+inline constexpr float kStirring = 5;
+inline constexpr float kSlowing = 0.3f;
 inline constexpr float kRest = 0.01f;
-/// What is slower after a step than it would get by this acceleration, in cm/s^2, stops. Without it, hanging
-/// cloth trembles by what positions are rounded to. More than `kDryDrag` would hold up what begins to move.
-inline constexpr float kStill = 3;
 
 // Fabric
 
@@ -53,16 +59,19 @@ inline constexpr float kForceShare = 0.4f;
 /// How much of a gap is taken from the force, and the greatest gap that counts, or sides would stick.
 inline constexpr float kReleased = 0.02f;
 inline constexpr float kMostGap = 0.1f;
-/// How much of an overlap is undone in a sub-step, and how fast at most, in cm/s. Less lets cloth cross.
-inline constexpr float kUndone = 0.02f;
-inline constexpr float kUndo = 5;
-/// In narrow folds, not all can be undone, and they would tremble for ever, and turn what hangs freely. So
-/// the slower cloth is than this, in cm/s, the nearer it may stay to itself. This is its speed in space: by
-/// that of one side against the other, sleeves and piles cross while they fold slowly.
-inline constexpr float kLively = 5;
-/// ... but not nearer than this share of the distance between cloths. With 0, fine piles cross ten times as
-/// often, and more makes a hem on the floor tremble.
-inline constexpr float kRestingDistance = 0.5f;
+/// How much of an overlap the lasting force is to undo in a sub-step, and how fast at most, in cm/s. Less lets
+/// cloth cross.
+inline constexpr float kUndone = 0.3f;
+inline constexpr float kUndo = 20;
+/// Up to which force, in g cm/s^2, an overlap adds to it: for cloth at rest, for cloth that is at least this
+/// fast, in cm/s, and where cloth has crossed. The first would press an edge together by 2 per cent. More at
+/// rest makes folds tremble, less in motion lets sleeves cross, and more where cloth has crossed keeps it there.
+inline constexpr float kRestingPush = 230;
+inline constexpr float kHastyPush = 5000;
+inline constexpr float kHasty = 15;
+inline constexpr float kCrossedPush = 90;
+/// How fast edges leave what they pierce, in cm/s. With half of it, hems stay crossed.
+inline constexpr float kUncross = 10;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
 /// sheets push themselves and spin; with 2.1, more of it crosses.
 inline constexpr float kFreeEdges = 1.8f;

@@ -253,14 +253,15 @@ TEST_F(CommandTest, HoldsClothAndMaterialsAsDocumentsSay)
         position.x -= 12; // so far beside the sheet that it falls past
     AddShape(shapes, "Wearer", "Guided", box);
     std::vector<int> triangles(81, -1);
-    triangles[0] = 0;
+    constexpr int kNearSide = 2;
+    triangles[0] = kNearSide;
     Store(garment, geometry::kSnapIndices, triangles);
     Store(garment, geometry::kSnapBarycentrics, std::vector<Vector3>(81, {1, 0, 0}));
     Store(garment, geometry::kSnapHeights, std::vector<float>(81));
     TagTree& component = Merge(garment, geometry::kComponents / "0");
     Store(component, geometry::kOrderedIndices, std::vector{0, 1, 2});
     Merge(component, geometry::kPhysicalProperties, Tree("Snapping{Coefficient=0.5}"));
-    const auto distance = [&] { return Length(PositionsOf(Cloth())[0] - box.positions[box.triangles[0].x]); };
+    const auto distance = [&] { return Length(PositionsOf(Cloth())[0] - box.positions[box.triangles[kNearSide].x]); };
     module_.Start(shapes);
     module_.Advance(60);
     EXPECT_LT(distance(), 2);
