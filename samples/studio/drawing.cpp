@@ -14,6 +14,14 @@ namespace
 
 using rt::bits::str::CoerceFmt;
 
+void Write(const std::string& text, const boost::filesystem::path& path)
+{
+    rt::bits::fs::ofstream file(path, std::ios::failbit | std::ios::badbit,
+                                std::ios::trunc | std::ios::binary);
+    file << text;
+    file.close();
+}
+
 /// What is drawn, in centimetres. The y axis points downwards there.
 class Drawing
 {
@@ -40,13 +48,11 @@ public:
 
     void Save(const boost::filesystem::path& path, const Vector2& size) const
     {
-        rt::bits::fs::ofstream file(path, std::ios::failbit | std::ios::badbit,
-                                    std::ios::trunc | std::ios::binary);
-        file << CoerceFmt("<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"0 0 {} {}\" "
-                          "font-family=\"sans-serif\" text-anchor=\"middle\">\n",
-                          size.x, size.y)
-             << content_ << "</svg>\n";
-        file.close();
+        Write(CoerceFmt("<svg xmlns=\"http://www.w3.org/2000/svg\" viewBox=\"0 0 {} {}\" "
+                        "font-family=\"sans-serif\" text-anchor=\"middle\">\n",
+                        size.x, size.y) +
+                  content_ + "</svg>\n",
+              path);
     }
 
 private:
@@ -104,6 +110,25 @@ void SavePatterns(std::span<const Garment> garments, const boost::filesystem::pa
         size = {std::max(size.x, right), bottom + kGap};
     }
     drawing.Save(path, size);
+}
+
+void SaveColors(std::span<const Garment> garments, const boost::filesystem::path& path)
+{
+    std::string library;
+    for (const Garment& garment : garments)
+    {
+        Vector3 sum = {};
+        float count = 0;
+        for (const Piece& piece : garment.pieces)
+            for (const Vector2& point : piece.sheet.points)
+            {
+                sum += garment.design.fabric.color(point);
+                ++count;
+            }
+        const Vector3 color = sum / count;
+        library += CoerceFmt("newmtl {}\nKd {} {} {}\n", garment.design.name, color.x, color.y, color.z);
+    }
+    Write(library, path);
 }
 
 } // namespace orvan::studio

@@ -11,4 +11,7 @@ namespace orvan::studio
 /// their edges. Each garment has a row.
 void SavePatterns(std::span<const Garment> garments, const boost::filesystem::path& path);
 
+/// Writes a library of materials for mesh files, in which each garment has the mean colour of its cloth.
+void SaveColors(std::span<const Garment> garments, const boost::filesystem::path& path);
+
 } // namespace orvan::studio

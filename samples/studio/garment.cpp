@@ -1,8 +1,7 @@
 #include "samples/studio/garment.hpp"
 
 #include "numeric/geometry/sets.hpp"
-#include "runtime/bits/container/string/format.hpp"
-#include "runtime/bits/error/error.hpp"
+#include "samples/studio/design_check.hpp"
 
 #include <algorithm>
 #include <map>
@@ -31,40 +30,6 @@ Path Divide(const Path& path, int segmentsNum)
     }
     points.push_back(path.back());
     return points;
-}
-
-/// Raises an error unless the design has the pattern and, if one is given, the edge.
-void CheckNames(const Design& design, const char* user, std::size_t ordinal, int pattern, int edge = 0)
-{
-    const auto isThere = [](int index, const auto& elements)
-    { return index >= 0 && index < static_cast<int>(elements.size()); };
-    const auto raise = [&](const std::string& reason)
-    {
-        ORVAN_RAISE(rt::diag::ArgumentError, "garment can't be sewn",
-                    rt::diag::MakeSourceInfo(
-                        rt::bits::str::CoerceFmt("{}: {} {} {}", design.name, user, ordinal, reason)));
-    };
-    if (!isThere(pattern, design.patterns))
-        raise(rt::bits::str::CoerceFmt("names pattern {} of {}", pattern, design.patterns.size()));
-    const auto& [name, edges, place, isTurned] = design.patterns[pattern];
-    if (!isThere(edge, edges))
-        raise(rt::bits::str::CoerceFmt("names edge {} of {}, which has {}", edge, name, edges.size()));
-}
-
-void Check(const Design& design)
-{
-    for (std::size_t ordinal = 0; const Seam& seam : design.seams)
-    {
-        CheckNames(design, "seam", ordinal, seam.firstPattern, seam.firstEdge);
-        CheckNames(design, "seam", ordinal++, seam.secondPattern, seam.secondEdge);
-    }
-    for (std::size_t ordinal = 0; const Waistband& waistband : design.waistbands)
-        CheckNames(design, "waistband", ordinal++, waistband.pattern, waistband.edge);
-    for (std::size_t ordinal = 0; const Button& button : design.buttons)
-    {
-        CheckNames(design, "button", ordinal, button.pattern);
-        CheckNames(design, "button", ordinal++, button.holePattern);
-    }
 }
 
 /// How many stitches each edge of each pattern has.

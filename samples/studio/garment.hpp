@@ -101,8 +101,8 @@ struct Garment
     std::vector<std::array<Place, 2>> buttons;
 };
 
-/// The edges of the garment's triangles are about as long as the spacing. Raises an ArgumentError that names
-/// what isn't there for seams and the like of other patterns or edges.
+/// The edges of the garment's triangles are about as long as the spacing. Raises an ArgumentError that says
+/// what is wrong with the design, if anything is.
 Garment Sew(const Design& design, float spacing);
 
 /// The positions for a finer or coarser garment of the same patterns that lies as this one does.

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "runtime/model/data/document.hpp"
-#include "samples/studio/garment.hpp"
+#include "samples/studio/design_check.hpp"
 
 namespace orvan::studio
 {
@@ -17,7 +17,9 @@ using Outfit = std::vector<Garment> (*)(float spacing);
 template <Garment (*... makers)(float)>
 std::vector<Garment> Wear(float spacing)
 {
-    return {makers(spacing)...};
+    std::vector<Garment> garments = {makers(spacing)...};
+    CheckNames(garments);
+    return garments;
 }
 
 /// By the names that ./run knows.

@@ -25,26 +25,6 @@ float MeasureArea(const Vector2& a, const Vector2& b, const Vector2& c)
     return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
-/// The distance from the outline, below 0 outside of it.
-float MeasureDepth(const Path& outline, const Vector2& point)
-{
-    float nearest = std::numeric_limits<float>::infinity();
-    bool isInside = false;
-    Vector2 start = outline.back();
-    for (const Vector2& end : outline)
-    {
-        const Vector2 side = end - start;
-        const Vector2 way = point - start;
-        const float share =
-            std::clamp((side.x * way.x + side.y * way.y) / (side.x * side.x + side.y * side.y), 0.0f, 1.0f);
-        nearest = std::min(nearest, Length(way - side * share));
-        if ((start.y > point.y) != (end.y > point.y) && way.x < side.x * way.y / side.y)
-            isInside = !isInside;
-        start = end;
-    }
-    return isInside ? nearest : -nearest;
-}
-
 /// Adds the points of a hexagonal grid that are well inside the outline, and not next to a fixed one.
 void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing, std::span<const Vector2> fixed)
 {
@@ -73,6 +53,25 @@ float Measure(const Path& path)
     for (std::size_t index = 1; index < path.size(); ++index)
         length += Length(path[index] - path[index - 1]);
     return length;
+}
+
+float MeasureDepth(const Path& outline, const Vector2& point)
+{
+    float nearest = std::numeric_limits<float>::infinity();
+    bool isInside = false;
+    Vector2 start = outline.back();
+    for (const Vector2& end : outline)
+    {
+        const Vector2 side = end - start;
+        const Vector2 way = point - start;
+        const float share =
+            std::clamp((side.x * way.x + side.y * way.y) / (side.x * side.x + side.y * side.y), 0.0f, 1.0f);
+        nearest = std::min(nearest, Length(way - side * share));
+        if ((start.y > point.y) != (end.y > point.y) && way.x < side.x * way.y / side.y)
+            isInside = !isInside;
+        start = end;
+    }
+    return isInside ? nearest : -nearest;
 }
 
 Sheet Triangulate(const Path& outline, float spacing, std::span<const Vector2> fixed)

@@ -13,6 +13,9 @@ using Path = std::vector<numeric::Vector2>;
 
 float Measure(const Path& path);
 
+/// The distance from a closed outline, below 0 outside of it.
+float MeasureDepth(const Path& outline, const numeric::Vector2& point);
+
 /// A flat piece of cloth.
 struct Sheet
 {

@@ -116,6 +116,7 @@ void Show::Dress(Outfit outfit)
 
     const std::vector<Garment> garments = outfit(kSpacing);
     SavePatterns(garments, folder_ / "pattern.svg");
+    SaveColors(garments, folder_ / "garment.mtl"); // a mesh file that is written here leaves them as they are
     for (const Garment& garment : garments)
     {
         const std::string& name = garment.design.name;

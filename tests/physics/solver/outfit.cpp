@@ -119,40 +119,96 @@ TEST(Outfit, StaysButtoned)
     CheckFit(fitting);
 }
 
-TEST(Outfit, IsNotSewnAtEdgesThatArentThere)
+TEST(Outfit, SaysWhatIsWrongWithADesign)
 {
-    const studio::Pattern square = {
-        .name = "Square",
+    const studio::Pattern front = {
+        .name = "Front",
         .edges = {{{0, 0}, {9, 0}}, {{9, 0}, {9, 9}}, {{9, 9}, {0, 9}}, {{0, 9}, {0, 0}}},
         .place = [](const numeric::Vector2& point) {
             return Vector3{point.x, point.y, 0};
         }};
+    studio::Design bag = {
+        .name = "Bag",
+        .patterns = {front, front},
+        .seams = {{0, 1, 1, 1}},
+        .buttons = {{0, {4, 4}, 1, {4, 4}}},
+        .fabric = {.properties = {{"Thickness", 0.2f}}, .color = [](const numeric::Vector2&) {
+                       return Vector3{1, 1, 1};
+                   }}};
+    bag.patterns[1].name = "Back";
+    studio::Sew(bag, 1);
+
+    using studio::Design;
 
     const struct
     {
-        studio::Design design;
-        std::string reason;
+        void (*spoil)(Design& design);
+        const char* reason;
     } kCases[] = {
-        {{.name = "Bag", .patterns = {square, square}, .seams = {{0, 1, 1, 1}, {0, 3, 1, 4}}},
-         "Bag: seam 1 names edge 4 of Square, which has 4"},
-        {{.name = "Bag", .patterns = {square}, .waistbands = {{0, -1, 1}}},
-         "Bag: waistband 0 names edge -1 of Square, which has 4"},
-        {{.name = "Bag", .patterns = {square}, .buttons = {{0, {4, 4}, 1, {4, 4}}}},
-         "Bag: button 0 names pattern 1 of 1"},
+        {[](Design& design) { design.name = "Big bag"; }, "not \"Big bag\""},
+        {[](Design& design) { design.patterns.clear(); }, "Bag: it has no patterns"},
+        {[](Design& design) { design.patterns[1].place = {}; }, "Bag: Back has no place"},
+        {[](Design& design) { design.patterns[1].edges.clear(); }, "Bag: Back has no edges"},
+        {[](Design& design) { design.patterns[1].edges[2].clear(); }, "Bag: edge 2 of Back has no length"},
+        {[](Design& design) {
+             design.patterns[1].edges[2] = {{9, 9}, {9, 9}};
+         },
+         "Bag: edge 2 of Back has no length"},
+        {[](Design& design) {
+             design.patterns[1].edges[0].front() = {0, 1};
+         },
+         "Bag: edge 0 of Back doesn't begin where edge 3 ends"},
+        {[](Design& design)
+         {
+             std::ranges::reverse(design.patterns[1].edges);
+             std::ranges::for_each(design.patterns[1].edges, std::ranges::reverse);
+         },
+         "Bag: the edges of Back go round it clockwise"},
+        {[](Design& design)
+         {
+             for (studio::Path& edge : design.patterns[1].edges)
+                 for (numeric::Vector2& point : edge)
+                     point = point * 100;
+         },
+         "Bag: Back is 900 by 900 cm"},
+        {[](Design& design) {
+             design.seams.push_back({0, 3, 1, 4});
+         },
+         "Bag: seam 1 names edge 4 of Back, which has 4"},
+        {[](Design& design) {
+             design.seams.push_back({0, 3, 1, 1});
+         },
+         "Bag: seam 1 names edge 1 of Back, which is in seam 0 already"},
+        {[](Design& design) {
+             design.waistbands = {{0, -1, 1}};
+         },
+         "Bag: waistband 0 names edge -1 of Front, which has 4"},
+        {[](Design& design) { design.buttons[0].holePattern = 2; }, "Bag: button 0 names pattern 2 of 2"},
+        {[](Design& design) { design.buttons[0].hole.y = 10; },
+         "Bag: button 0 is outside of Back, at 4.0, 10.0"},
+        {[](Design& design) { design.fabric.properties[0].first = "Thicknes"; }, "Thicknes"},
+        {[](Design& design) { design.fabric.color = {}; }, "Bag: its fabric has no color"},
     };
 
-    for (const auto& [design, reason] : kCases)
+    const auto expectReason = [](const auto& action, const std::string& reason)
     {
         try
         {
-            studio::Sew(design, 1);
+            action();
             ADD_FAILURE() << reason;
         }
         catch (const rt::diag::ArgumentError&)
         {
             EXPECT_THAT(rt::diag::SummarizeException(), testing::HasSubstr(reason));
         }
+    };
+    for (const auto& [spoil, reason] : kCases)
+    {
+        Design design = bag;
+        spoil(design);
+        expectReason([&] { studio::Sew(design, 1); }, reason);
     }
+    expectReason([] { studio::Wear<studio::MakeSkirt, studio::MakeSkirt>(3); }, "Skirt");
 }
 
 } // namespace

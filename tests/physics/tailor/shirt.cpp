@@ -63,9 +63,12 @@ constexpr Vector2 kSketchPlaces[] = {{0, 0}, {60, 0}, {-50, 120}, {-50, 90}};
 studio::Garment Sew(float spacing)
 {
     studio::Design design;
+    design.name = "Shirt";
+    design.fabric.color = [](const Vector2&) { return Vector3{1, 1, 1}; };
     for (const Corners& corners : kPatterns)
     {
         studio::Pattern& pattern = design.patterns.emplace_back();
+        pattern.name = "Piece";
         pattern.place = [](const Vector2&) { return Vector3{}; };
         for (std::size_t corner = 0; corner < corners.size(); ++corner)
             pattern.edges.push_back({corners[corner], corners[(corner + 1) % corners.size()]});
