@@ -28,10 +28,16 @@ def ask(endpoint, slot, content):
             size = int.from_bytes(link.read(2 if size == 126 else 8), "big")
         answer = json.loads(link.read(size))
         if "Exception" in answer:
-            raise RuntimeError(answer["Exception"]["Message"])
+            raise RuntimeError("\n".join(text(answer["Exception"].get(key)) for key in ("Message", "Details")))
         # When somebody leaves, the simulator asks the others whether they are still there.
         if "Content" in answer:
             return answer["Content"]
+
+
+def text(node):
+    if isinstance(node, dict) and "$binary" in node:
+        return base64.b64decode(node["$binary"] + "==").decode()
+    return node or ""
 
 
 def pack(kind, *values):
@@ -41,5 +47,12 @@ def pack(kind, *values):
 print(ask("System.Router", "Echo", {"Greeting": "Hello"}))
 triangle = {"$text": "Cloth", "Streams": {"Vertices": {"Positions": pack("f", 0, 0, 0, 10, 0, 0, 0, 0, 10)}},
             "Topology": {"Faces": {"Indices": pack("i", 0, 1, 2)}}}
-print(ask("Physics.Remote.Peer", "SetScene", {"Graph": {"Triangle": triangle}}))
-print(ask("Physics.Remote.Peer", "Advance", {"Steps": 10, "Bodies": None, "StatsFilter": {"Position": None}}))
+scene = ask("Physics.Remote.Peer", "SetScene", {"Graph": {"Triangle": triangle}})
+print(scene)  # A body has "TrianglesLeftOut" if some name vertices that aren't there.
+# Vertices come back in shared memory. It has a name until the first "Advance".
+memory = open("/dev/shm/" + scene["Ipc"]["Memory"], "rb", buffering=0)
+cloth = scene["Graph"]["Triangle"]
+print(ask("Physics.Remote.Peer", "Advance",
+          {"Steps": 10, "Bodies": {"Cloth-0": None}, "StatsFilter": {"Position": None}}))
+memory.seek(int(cloth["Ipc"]["Offset"]))
+print(list(struct.iter_unpack("<3f", memory.read(int(cloth["Ipc"]["Size"])))))

@@ -1,9 +1,11 @@
 #include "samples/physics/scene.hpp"
 
+#include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/schema.hpp"
 #include "physics/common/parameters.hpp"
 #include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
+#include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
 namespace orvan::simulator
@@ -29,6 +31,23 @@ struct Shapes
     std::vector<Shape> cloths;
 };
 
+/// Refuses a list of nodes where the bytes of an array belong: it would be an array without elements.
+void CheckArray(const TagTree& mesh, const rt::bits::ttree::Path& path)
+{
+    const TagTree* const array = Find(mesh, path);
+    if (array && array->payload.empty() && array->Size() > 0)
+        ORVAN_RAISE(physics::EngineError, "array isn't given as bytes",
+                    rt::bits::ttree::QueryInfo(path.ToText()));
+}
+
+/// Triangles that name vertices which aren't there make no part of a body.
+std::size_t CountIncomplete(const TagTree& mesh)
+{
+    const std::size_t verticesNum = Fetch(mesh, geometry::kPositions).size();
+    return std::ranges::count_if(Fetch(mesh, geometry::kTriangles), [&](const numeric::Triangle& triangle)
+                                 { return !geometry::IsInside(triangle, verticesNum); });
+}
+
 /// Finds the shapes in a graph, and gives the description the same nodes.
 Shapes FindShapes(const TagTree& graph, TagTree& description)
 {
@@ -39,6 +58,8 @@ Shapes FindShapes(const TagTree& graph, TagTree& description)
         const Shape node = next.back();
         next.pop_back();
         const std::string_view kind = Text(*node.tree);
+        CheckArray(*node.tree, geometry::kPositions);
+        CheckArray(*node.tree, geometry::kTriangles);
         if (kind == "Cloth")
             shapes.cloths.push_back(node);
         else if (kind == "Guided" || kind == "Rigid" || kind == "Polyhedral")
@@ -78,6 +99,8 @@ std::vector<TagTree*> Scene::CreateBodies(const TagTree& graph, TagTree& descrip
         Assign(*shape.description, Text(*shape.tree));
         DocComposer{*shape.description}("Name", name)("Mesh");
         CopyFiltered(Resolve(*shape.description, "Mesh"), mask, *shape.tree);
+        if (const std::size_t count = CountIncomplete(*shape.tree))
+            MergeAssign(*shape.description, "TrianglesLeftOut", count);
         descriptions.push_back(shape.description);
         bodies_.push_back({name, std::move(body)});
     };

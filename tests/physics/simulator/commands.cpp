@@ -353,6 +353,27 @@ TEST_F(CommandTest, RefusesWhatItDoesNotKnow)
     EXPECT_THAT(module_.errors.back(), HasSubstr("invalid body type"));
 }
 
+TEST_F(CommandTest, TellsWhichPartsOfAMeshCannotBe)
+{
+    TagTree content;
+    TagTree& sheet = Resolve(Merge(content, "Graph", Sheet()), "Sheet");
+    for (numeric::Triangle& triangle : Fetch(sheet, geometry::kTriangles))
+        triangle = triangle + numeric::Triangle{1, 1, 1}; // as in files that number vertices from 1
+    simulator::Scene scene(module_.process.objects, content);
+    EXPECT_EQ(Text(Resolve(scene.TakeDescription(), Dotted("Graph.Sheet.TrianglesLeftOut"))), "1");
+
+    for (const auto* const path : {"Streams.Vertices.Positions", "Topology.Faces.Indices"})
+    {
+        TagTree shapes = Sheet();
+        Merge(shapes, Tag("Sheet") / Dotted(path), Tree("0, 1, 2"), Combiner::ReplaceRoot);
+        module_.scene = module_.engine->CreateScene(shapes);
+        ASSERT_TRUE(module_.RunUntil([this] { return module_.scene->GetBodies(); }));
+        EXPECT_EQ(module_.errors, std::vector<std::string>{"Error occurred: array isn't given as bytes."})
+            << path;
+        module_.errors.clear();
+    }
+}
+
 TEST_F(CommandTest, BoundsWhatWaitsForAStep)
 {
     module_.Start(Sheet());
