@@ -55,7 +55,7 @@ inline constexpr float kDryDrag = 6;
 /// How much of the motion that is left between two sides a lasting force takes on in each sub-step. Without
 /// one, the fabric presses layers together again, and they cross, while folds creep over each other and whole
 /// piles over the floor. With 0.1 five times as much of a walking blouse crosses, and 0.5 makes it tremble.
-inline constexpr float kForceShare = 0.4f;
+inline constexpr float kForceShare = 0.3f;
 /// How much of a gap is taken from the force, and the greatest gap that counts, or sides would stick.
 inline constexpr float kReleased = 0.02f;
 inline constexpr float kMostGap = 0.1f;
@@ -90,7 +90,7 @@ inline constexpr float kUprightEdges = 0.8f;
 inline constexpr float kLongEdges = 5;
 /// How much vertices that touch cloth calm each other at least, as a material's damping. Without it, what has
 /// crossed pushes itself on and on.
-inline constexpr float kTouchDamping = 0.9f;
+inline constexpr float kTouchDamping = 0;
 /// How far contacts may slide until they are sought again: they are planes, and end where the cloth does.
 inline constexpr float kSlide = 0.5f;
 
