@@ -25,7 +25,7 @@ constexpr float kNear = 0.1f;
 /// In square centimetres. Beyond these, lengths are in other units, and the simulator may not get ready in
 /// time.
 constexpr float kSmallest = 1;
-constexpr float kLargest = 25'000;
+constexpr float kLargest = 100'000;
 
 Path MakeOutline(const Pattern& pattern)
 {
