@@ -131,16 +131,15 @@ Part Select(const Part& whole, std::span<const int> sides, int side)
 }
 
 /// Returns the part's joint.
-int Dissect(Part part, int depth, std::vector<Joint>& joints)
+int Dissect(Part part, std::vector<Joint>& joints)
 {
     Joint joint;
     joint.first = static_cast<int>(joints.size());
-    joint.depth = depth;
     if (part.vertices.size() >= kLeastHalved)
     {
         const std::vector<int> sides = Halve(part.neighbours);
         for (const int side : {0, 1})
-            joint.children[side] = Dissect(Select(part, sides, side), depth + 1, joints);
+            joint.children[side] = Dissect(Select(part, sides, side), joints);
         part = Select(part, sides, 2);
     }
     joint.vertices = std::move(part.vertices);
@@ -156,7 +155,7 @@ std::vector<Joint> Dissect(const Lists& neighbours)
     Part whole = {std::vector<int>(neighbours.size()), neighbours};
     std::iota(whole.vertices.begin(), whole.vertices.end(), 0);
     if (neighbours.size() > 0)
-        Dissect(std::move(whole), 0, joints);
+        Dissect(std::move(whole), joints);
     return joints;
 }
 

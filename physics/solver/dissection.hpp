@@ -15,7 +15,6 @@ struct Joint
     int children[2] = {-1, -1};
     /// The first of all joints below this one, which end with it.
     int first = 0;
-    int depth = 0;
 };
 
 /// Halves a mesh again and again. Children come before their parents, and the whole mesh's joint is the last.

@@ -95,49 +95,17 @@ struct Simulation::Substep
 
 void Simulation::Add(ClothState& cloth)
 {
+    settling_.Wake();
     clothContacts_.Clear();
     cloths_.push_back(&cloth);
     cloth.first = static_cast<int>(positions.size());
-    positions.resize(positions.size() + cloth.GetVerticesNum());
-    velocities.resize(positions.size());
-    contacts.resize(positions.size());
-    pushes.resize(positions.size());
-    Arrange();
-}
-
-void Simulation::Remove(const ClothState& cloth)
-{
-    clothContacts_.Clear();
-    const auto erase = [&](auto& array)
-    { array.erase(array.begin() + cloth.first, array.begin() + cloth.first + cloth.GetVerticesNum()); };
-    erase(positions);
-    erase(velocities);
-    erase(contacts);
-    erase(pushes);
-    std::erase(cloths_, &cloth);
-    for (ClothState* const other : cloths_)
-    {
-        std::erase(other->under, &cloth);
-        std::erase_if(other->ties, [&](const ClothState::Tie& tie) { return tie.cloth == &cloth; });
-        if (other->first > cloth.first)
-            other->first -= cloth.GetVerticesNum();
-    }
-    Arrange();
-}
-
-void Simulation::Arrange()
-{
-    settling_.Wake();
-    previous_.resize(positions.size());
-    normals_.resize(positions.size());
-    pulls_.resize(positions.size());
-    blocks_.clear();
-    for (const ClothState* const cloth : cloths_)
-    {
-        const int end = cloth->first + cloth->GetVerticesNum();
-        for (int first = cloth->first; first < end; first += kBlockSize)
-            blocks_.push_back({cloth, first, std::min(first + kBlockSize, end)});
-    }
+    const int end = cloth.first + cloth.GetVerticesNum();
+    for (std::vector<Lanes>* const each : {&positions, &velocities, &previous_, &normals_, &pulls_})
+        each->resize(end);
+    contacts.resize(end);
+    pushes.resize(end);
+    for (int first = cloth.first; first < end; first += kBlockSize)
+        blocks_.push_back({&cloth, first, std::min(first + kBlockSize, end)});
 }
 
 template <typename Function>

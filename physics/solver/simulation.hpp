@@ -35,7 +35,6 @@ class Simulation
 public:
     /// The cloth's vertices follow those of the others.
     void Add(ClothState& cloth);
-    void Remove(const ClothState& cloth);
 
     /// Goes on by a step.
     void Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies);
@@ -75,7 +74,6 @@ private:
 
     struct Substep;
 
-    void Arrange();
     /// Calls function(cloth, vertex) for all vertices, on all threads.
     template <typename Function>
     void ForVertices(const Function& function);

@@ -216,8 +216,6 @@ public:
         SetPositions(positions);
     }
 
-    ~ClothImpl() override { simulation_.Remove(state_); }
-
     std::size_t GetVerticesNum() const override { return state_.materials.size(); }
 
     void GetPositions(std::span<Vector3> positions) const override
@@ -451,13 +449,6 @@ public:
         }
     }
 
-    /// The shape is about to go.
-    void Forget(const Shape& shape)
-    {
-        if (body_ == &shape)
-            snaps_.clear();
-    }
-
 private:
     static void Check(std::span<const Snap> snaps)
     {
@@ -534,15 +525,6 @@ public:
         for (const auto& other : cloths_)
             cloth->PutOver(*other);
         return *cloths_.emplace_back(std::move(cloth));
-    }
-
-    void Remove(const Shape& shape) override
-    {
-        for (const auto& cloth : cloths_)
-            cloth->Forget(shape);
-        const auto isShape = [&](const auto& other) { return other.get() == &shape; };
-        std::erase_if(bodies_, isShape);
-        std::erase_if(cloths_, isShape);
     }
 
     void SetParameters(const Parameters& parameters) override

@@ -31,7 +31,7 @@ struct RayHit
     float distance;
 };
 
-/// What bodies and cloths have in common. Both belong to their solver.
+/// What bodies and cloths have in common. Both belong to their solver, and last as long.
 class Shape
 {
 public:
@@ -235,9 +235,6 @@ public:
 
     /// Edges are as long as they are in these positions until their lengths are set.
     virtual Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) = 0;
-
-    /// Destroys the shape. What was snapped to it is free.
-    virtual void Remove(const Shape& shape) = 0;
 
     virtual void SetParameters(const Parameters& parameters) = 0;
     virtual const Parameters& GetParameters() const = 0;

@@ -228,9 +228,6 @@ TEST(Solver, KeepsClothsInTheirOrder)
     lower.PutOver(upper);
     Advance(*solver, 200);
     EXPECT_NEAR(measure(), -0.25f, 0.1f);
-    solver->Remove(lower);
-    Advance(*solver, 50);
-    EXPECT_NEAR(GetPosition(upper, 112).y, 0.35f, 0.05f);
 
     parameters.floor->normal = {};
     solver->SetParameters(parameters);
