@@ -12,6 +12,8 @@ namespace
 {
 
 constexpr int kBlockSize = 256;
+/// How many cubes a phase has.
+constexpr int kCubesNum = 1024;
 /// What is farther apart than the distance to keep by this much now, and after a step, is no contact.
 constexpr float kRoom = 0.2f;
 /// How far apart edges are that may meet.
@@ -30,12 +32,51 @@ float GetReach(const ClothState& cloth)
     return 0.6f * cloth.GetMeanLength();
 }
 
-/// The nearest points of two edges, as shares of them. Nothing if one of them is at an end.
-std::optional<std::pair<float, float>> FindNearestOnEdges(Lanes a, Lanes b, Lanes c, Lanes d)
+/// Two sides that are near each other, as a contact has them.
+struct Meeting
 {
-    const Lanes u = b - a;
-    const Lanes v = d - c;
-    const Lanes w = a - c;
+    std::array<int, 4> vertices;
+    Lanes weights;
+};
+
+/// The weighted sum of four vertices.
+Lanes Sum(const std::array<int, 4>& vertices, Lanes weights, std::span<const Lanes> values)
+{
+    return values[vertices[0]] * weights[0] + values[vertices[1]] * weights[1] +
+           (values[vertices[2]] * weights[2] + values[vertices[3]] * weights[3]);
+}
+
+/// A vertex and the nearest triangle around another one, but for those that the vertex belongs to.
+std::optional<Meeting> MeetTriangles(int vertex, int other, const ClothState& cloth,
+                                     std::span<const Lanes> positions)
+{
+    const Lanes position = WithoutMass(positions[vertex]);
+    Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
+    std::array<int, 4> vertices = {vertex};
+    for (const int triangle : cloth.GetMesh().trianglesAt[other - cloth.first])
+    {
+        const Triangle corners = cloth.GetCorners(triangle);
+        if (HasCorner(corners, vertex))
+            continue;
+        const auto& [a, b, c] = corners;
+        const Nearest candidate = FindNearest(position, positions[a], positions[b], positions[c]);
+        if (!(candidate.squaredDistance < nearest.squaredDistance))
+            continue;
+        nearest = candidate;
+        vertices = {vertex, a, b, c};
+    }
+    if (vertices[1] == vertices[2])
+        return std::nullopt;
+    return Meeting{vertices, {1, -nearest.weights[0], -nearest.weights[1], -nearest.weights[2]}};
+}
+
+/// Two edges, from the first vertex to the second and from the third to the fourth. Nothing if the nearest
+/// point of one of them is at an end.
+std::optional<Meeting> MeetEdges(const std::array<int, 4>& vertices, std::span<const Lanes> positions)
+{
+    const Lanes u = positions[vertices[1]] - positions[vertices[0]];
+    const Lanes v = positions[vertices[3]] - positions[vertices[2]];
+    const Lanes w = positions[vertices[0]] - positions[vertices[2]];
     const float uu = Dot(u, u);
     const float uv = Dot(u, v);
     const float vv = Dot(v, v);
@@ -48,45 +89,24 @@ std::optional<std::pair<float, float>> FindNearestOnEdges(Lanes a, Lanes b, Lane
     const float t = (uu * vw - uv * uw) / area;
     if (!(s > 0 && s < 1 && t > 0 && t < 1))
         return std::nullopt;
-    return std::pair(s, t);
+    return Meeting{vertices, {1 - s, s, t - 1, -t}};
 }
 
-/// The weighted sum of a contact's vertices.
-Lanes Sum(const std::array<int, 4>& vertices, Lanes weights, std::span<const Lanes> values)
+/// The cube at a place, in lengths of one, numbered by phases. Places repeat themselves, so that there are
+/// only so many.
+int FindCube(Lanes place)
 {
-    return values[vertices[0]] * weights[0] + values[vertices[1]] * weights[1] +
-           (values[vertices[2]] * weights[2] + values[vertices[3]] * weights[3]);
+    const int x = static_cast<int>(std::floor(place[0]));
+    const int y = static_cast<int>(std::floor(place[1]));
+    const int z = static_cast<int>(std::floor(place[2]));
+    const int phase = (x & 1) | (y & 1) << 1 | (z & 1) << 2;
+    return phase * kCubesNum + ((x >> 1 & 7) | (y >> 1 & 15) << 3 | (z >> 1 & 7) << 7);
 }
 
-/// A vertex with the corners of the triangle that is next to it, and their weights in the way from there.
-struct Meeting
+/// Whether a way leads to the wrong side of another cloth, whose normal this is.
+bool IsWrongSide(Lanes way, Lanes normal, int side)
 {
-    std::array<int, 4> vertices;
-    Lanes weights;
-};
-
-/// Looks at the triangles around another vertex, but for those that the vertex belongs to.
-std::optional<Meeting> FindTriangle(int vertex, int other, const ClothState& cloth,
-                                    std::span<const Lanes> positions)
-{
-    const Lanes position = WithoutMass(positions[vertex]);
-    Nearest nearest = {.squaredDistance = std::numeric_limits<float>::infinity()};
-    std::array<int, 4> vertices = {vertex};
-    for (const int triangle : cloth.GetMesh().trianglesAt[other - cloth.first])
-    {
-        const auto [a, b, c] =
-            Map([&](int corner) { return cloth.first + corner; }, cloth.GetMesh().triangles[triangle]);
-        if (a == vertex || b == vertex || c == vertex)
-            continue;
-        const Nearest candidate = FindNearest(position, positions[a], positions[b], positions[c]);
-        if (!(candidate.squaredDistance < nearest.squaredDistance))
-            continue;
-        nearest = candidate;
-        vertices = {vertex, a, b, c};
-    }
-    if (vertices[1] == vertices[2])
-        return std::nullopt;
-    return Meeting{vertices, {1, -nearest.weights[0], -nearest.weights[1], -nearest.weights[2]}};
+    return Dot(way, normal) * (side ? -1 : 1) < 0;
 }
 
 /// Whether the nearest point is on the border of the cloth.
@@ -185,9 +205,10 @@ void ClothContacts::Divide(std::span<ClothState* const> cloths)
 
 void ClothContacts::FindNear(const Search& search)
 {
+    constexpr float kMostWay = 0.9f; // enough for a speed of 90 in a step
     float farthest = 0;
     for (const ClothState* const cloth : search.cloths)
-        farthest = std::max(farthest, GetReach(*cloth) + 0.9f); // enough for a speed of 90 in a step
+        farthest = std::max(farthest, GetReach(*cloth) + kMostWay);
     grid_.Build(search.vertices.positions, farthest);
     ForBlocks(static_cast<int>(near_.size()), kBlockSize,
               [&](int first, int last)
@@ -226,120 +247,128 @@ std::array<int, 2> ClothContacts::FindNear(const Search& search, int vertex, flo
     };
     grid_.VisitNear(position, limit, visit);
     for (const int side : {0, 1})
-        if (const int other = nearest[side]; other >= 0)
-        {
-            const ClothState& otherCloth = *clothAt_[other];
-            const float soon = GetReach(otherCloth) +
-                               GetDistance(cloth, otherCloth, cloth.materials[vertex - cloth.first]) + kRoom +
-                               tuning::kStep * Length(velocities[vertex] - velocities[other]);
-            if (distances[side] > soon * soon)
-                nearest[side] = -1;
-        }
+        if (nearest[side] >= 0 && !MayMeetSoon(vertex, nearest[side], distances[side], velocities))
+            nearest[side] = -1;
     return nearest;
+}
+
+bool ClothContacts::MayMeetSoon(int vertex, int other, float squaredDistance,
+                                std::span<const Lanes> velocities) const
+{
+    const ClothState& cloth = *clothAt_[vertex];
+    const ClothState& otherCloth = *clothAt_[other];
+    const float reach = GetReach(otherCloth) +
+                        GetDistance(cloth, otherCloth, cloth.materials[vertex - cloth.first]) + kRoom +
+                        tuning::kStep * Length(velocities[vertex] - velocities[other]);
+    return !(squaredDistance > reach * reach);
 }
 
 void ClothContacts::FindAtVertices(const Search& search, Block& block) const
 {
-    const auto& [positions, velocities, normals] = search.vertices;
-    ClothState& cloth = *block.cloth;
-    const auto find = [&](int vertex, int side)
-    {
-        const int other = near_[vertex][side];
-        if (other < 0)
-            return;
-        const ClothState& otherCloth = *clothAt_[other];
-        const auto meeting = FindTriangle(vertex, other, otherCloth, positions);
-        if (!meeting)
-            return;
-        const auto& [vertices, weights] = *meeting;
-        const Lanes way = WithoutMass(Sum(vertices, weights, positions));
-        const float distance = Length(way);
-        const Lanes first = positions[vertices[1]];
-        const Lanes face =
-            Normalized(WithoutMass(Cross(positions[vertices[2]] - first, positions[vertices[3]] - first)));
-        Lanes normal = distance > 1e-3f ? way / distance : face;
-        const int own = vertex - cloth.first;
-        const int load = 2 * own + side;
-        if (&cloth == &otherCloth)
-        {
-            if (std::abs(Dot(normal, normals[other])) < tuning::kUpright && !cloth.IsLoaded(load))
-                return;
-        }
-        else if (Dot(normal, face) * (side ? -1 : 1) < 0)
-        {
-            // On the wrong side. Beyond the border, it may as well go round.
-            if (IsOnBorder(*meeting, otherCloth))
-                return;
-            normal = -normal;
-        }
-        const Material& material = cloth.materials[own];
-        Add(search, block,
-            {vertices, weights, normal, GetDistance(cloth, otherCloth, material), &material, Lanes{},
-             &cloth.loads[load], 0});
-    };
     for (int vertex = block.first; vertex < block.last; ++vertex)
         for (const int side : {0, 1})
-            find(cloth.first + vertex, side);
+            if (const auto contact = FindAtVertex(search.vertices, *block.cloth, vertex, side))
+                Add(search, block, *contact);
+}
+
+std::optional<ClothContacts::Contact> ClothContacts::FindAtVertex(const Vertices& all, ClothState& cloth,
+                                                                  int vertex, int side) const
+{
+    const std::span<const Lanes> positions = all.positions;
+    const int other = near_[cloth.first + vertex][side];
+    if (other < 0)
+        return std::nullopt;
+    const ClothState& otherCloth = *clothAt_[other];
+    const auto meeting = MeetTriangles(cloth.first + vertex, other, otherCloth, positions);
+    if (!meeting)
+        return std::nullopt;
+
+    const auto& [vertices, weights] = *meeting;
+    const Lanes way = WithoutMass(Sum(vertices, weights, positions));
+    const float distance = Length(way);
+    const Lanes face = Normalized(
+        WithoutMass(ComputeNormal(positions[vertices[1]], positions[vertices[2]], positions[vertices[3]])));
+    Lanes normal = distance > 1e-3f ? way / distance : face;
+    const int load = 2 * vertex + side;
+    if (&cloth == &otherCloth)
+    {
+        if (std::abs(Dot(normal, all.normals[other])) < tuning::kUpright && !cloth.IsLoaded(load))
+            return std::nullopt;
+    }
+    else if (IsWrongSide(normal, face, side))
+    {
+        // Beyond the border, it may as well go round.
+        if (IsOnBorder(*meeting, otherCloth))
+            return std::nullopt;
+        normal = -normal;
+    }
+    const Material& material = cloth.materials[vertex];
+    return Contact{vertices,  weights,           normal, GetDistance(cloth, otherCloth, material),
+                   &material, &cloth.loads[load]};
 }
 
 void ClothContacts::FindAtEdges(const Search& search, Block& block) const
 {
-    const auto& [positions, velocities, normals] = search.vertices;
-    ClothState& cloth = *block.cloth;
-    const auto find = [&](int edge, int side)
-    {
-        const int start = cloth.first + cloth.GetMesh().edges[edge].x;
-        const int end = cloth.first + cloth.GetMesh().edges[edge].y;
-        if (near_[start][side] < 0 && near_[end][side] < 0)
-            return;
-        const Material& material = cloth.materials[start - cloth.first];
-        const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
-        Contact best = {{}, {}, {}, 0, &material, {}, nullptr, 0};
-        float least = kEdgeReach * kEdgeReach;
-        for (const int own : {start, end})
-        {
-            const int other = near_[own][side];
-            if (other < 0 || other == start || other == end || (own == end && other == near_[start][side]))
-                continue;
-            const ClothState& otherCloth = *clothAt_[other];
-            const bool isOwn = &otherCloth == &cloth;
-            if (!isOwn && cloth.GetMeanLength() <= tuning::kLongEdges * GetClothDistance(material))
-                continue;
-            for (const int neighbour : otherCloth.GetMesh().neighbours[other - otherCloth.first])
-            {
-                const int last = otherCloth.first + neighbour;
-                if (last == start || last == end)
-                    continue;
-                const auto shares =
-                    FindNearestOnEdges(positions[start], positions[end], positions[other], positions[last]);
-                if (!shares)
-                    continue;
-                const auto& [s, t] = *shares;
-                const std::array<int, 4> vertices = {start, end, other, last};
-                const Lanes weights = {1 - s, s, t - 1, -t};
-                const Lanes way = WithoutMass(Sum(vertices, weights, positions));
-                const float squaredDistance = Dot(way, way);
-                if (squaredDistance >= least || squaredDistance < 1e-8f)
-                    continue;
-                Lanes normal = way / std::sqrt(squaredDistance);
-                const float upright = Dot(normal, normals[other]);
-                if (std::abs(upright) < (isOwn ? tuning::kUpright : tuning::kUprightEdges) &&
-                    !(isOwn && cloth.IsLoaded(load)))
-                    continue;
-                if (!isOwn && upright * (side ? -1 : 1) < 0)
-                    normal = -normal;
-                least = squaredDistance;
-                best = {
-                    vertices, weights,           normal, GetDistance(cloth, otherCloth, material), &material,
-                    Lanes{},  &cloth.loads[load], 0};
-            }
-        }
-        if (best.load)
-            Add(search, block, best);
-    };
     for (int edge = block.first; edge < block.last; ++edge)
         for (const int side : {0, 1})
-            find(edge, side);
+            if (const auto contact = FindAtEdge(search.vertices, *block.cloth, edge, side))
+                Add(search, block, *contact);
+}
+
+std::optional<ClothContacts::Contact> ClothContacts::FindAtEdge(const Vertices& all, ClothState& cloth,
+                                                                int edge, int side) const
+{
+    const auto& [start, end] = cloth.GetEnds(edge);
+    const Material& material = cloth.materials[start - cloth.first];
+    const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
+    std::optional<Contact> nearest;
+    float least = kEdgeReach * kEdgeReach;
+    const auto visit = [&, start = start, end = end](int otherStart, int otherEnd)
+    {
+        const auto meeting = MeetEdges({start, end, otherStart, otherEnd}, all.positions);
+        if (!meeting)
+            return;
+        const Lanes way = WithoutMass(Sum(meeting->vertices, meeting->weights, all.positions));
+        const float squaredDistance = Dot(way, way);
+        if (squaredDistance >= least || squaredDistance < 1e-8f)
+            return;
+        const ClothState& otherCloth = *clothAt_[otherStart];
+        const bool isOwn = &otherCloth == &cloth;
+        const Lanes surface = all.normals[otherStart];
+        const Lanes normal = way / std::sqrt(squaredDistance);
+        if (std::abs(Dot(normal, surface)) < (isOwn ? tuning::kUpright : tuning::kUprightEdges) &&
+            !(isOwn && cloth.IsLoaded(load)))
+            return;
+        least = squaredDistance;
+        nearest = {meeting->vertices,
+                   meeting->weights,
+                   !isOwn && IsWrongSide(normal, surface, side) ? -normal : normal,
+                   GetDistance(cloth, otherCloth, material),
+                   &material,
+                   &cloth.loads[load]};
+    };
+    VisitEdgesNear(cloth, edge, side, visit);
+    return nearest;
+}
+
+template <typename Visit>
+void ClothContacts::VisitEdgesNear(const ClothState& cloth, int edge, int side, const Visit& visit) const
+{
+    const auto& [start, end] = cloth.GetEnds(edge);
+    const float distance = GetClothDistance(cloth.materials[start - cloth.first]);
+    const bool meetsOthers = cloth.GetMeanLength() > tuning::kLongEdges * distance;
+    for (const int own : {start, end})
+    {
+        const int other = near_[own][side];
+        if (other < 0 || other == start || other == end || (own == end && other == near_[start][side]))
+            continue;
+        const ClothState& otherCloth = *clothAt_[other];
+        if (&otherCloth != &cloth && !meetsOthers)
+            continue;
+        for (const int neighbour : otherCloth.GetMesh().neighbours[other - otherCloth.first])
+            if (const int last = otherCloth.first + neighbour; last != start && last != end)
+                visit(other, last);
+    }
 }
 
 void ClothContacts::Add(const Search& search, Block& block, const Contact& contact) const
@@ -374,12 +403,8 @@ float ClothContacts::GetLimit(const std::array<int, 4>& vertices, std::span<cons
     return std::lerp(tuning::kRestingPush, tuning::kHastyPush, haste * haste);
 }
 
-/// Sorts contacts by cubes of space that are wider than any of them. Of cubes whose places are both even or
-/// both odd in each direction, no two have a vertex in common.
 void ClothContacts::Arrange(std::span<const Lanes> positions)
 {
-    constexpr int kCubesNum = 1024;
-    constexpr int kPhasesNum = 8;
     float squares = 0;
     float squaredExtent = 1;
     std::size_t count = 0;
@@ -403,14 +428,7 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
     forAll(
         [&](const Contact& contact)
         {
-            const Lanes place = positions[contact.vertices[0]] * scale;
-            const int x = static_cast<int>(std::floor(place[0]));
-            const int y = static_cast<int>(std::floor(place[1]));
-            const int z = static_cast<int>(std::floor(place[2]));
-            const int phase = (x & 1) | (y & 1) << 1 | (z & 1) << 2;
-            // Places repeat themselves, so that there are only so many.
-            const int cube = (x >> 1 & 7) | (y >> 1 & 15) << 3 | (z >> 1 & 7) << 7;
-            cubes.push_back(phase * kCubesNum + cube);
+            cubes.push_back(FindCube(positions[contact.vertices[0]] * scale));
             ++starts[cubes.back() + 1];
         });
     std::partial_sum(starts.begin(), starts.end(), starts.begin());
@@ -426,10 +444,9 @@ void ClothContacts::Arrange(std::span<const Lanes> positions)
     forAll([&](const Contact& contact) { contacts_[starts[*cube++]++] = contact; });
 }
 
-void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
-                         float seconds, bool hasWeight)
+void ClothContacts::Push(const Motion& motion)
 {
-    crossings_.Shorten(positions, previous, seconds);
+    crossings_.Shorten(motion.positions, motion.previous, motion.seconds);
     // What is soon done isn't worth waking other threads for.
     constexpr int kFewest = 300;
     for (const std::vector<Task>& phase : phases_)
@@ -441,52 +458,54 @@ void ClothContacts::Push(std::span<Lanes> positions, std::span<Lanes> previous, 
                   [&](int first, int last)
                   {
                       for (int contact = phase[first].first; contact < phase[last - 1].last; ++contact)
-                          Push(contacts_[contact], positions, previous, pulls, seconds, hasWeight);
+                          Push(contacts_[contact], motion);
                   });
     }
 }
 
-void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous,
-                         std::span<Lanes> pulls, float seconds, bool hasWeight) const
+/// How one side of a contact moves against the other.
+struct ClothContacts::Approach
 {
-    const auto& [vertices, weights, normal, distance, material, force, load, limit] = contact;
-    const Lanes way = Sum(vertices, weights, positions);
-    const float missing = distance - Dot(way, normal);
+    Lanes way;
+    float inverseMass;
+    /// How far apart they were before, beyond the distance to keep, as a number below 0.
+    float gap;
+    /// How much of an overlap is new, and is undone at once.
+    float stopped;
+    /// How much of the rest is to be undone.
+    float parting;
+};
+
+/// The lasting force times the squared time of the sub-step: across the surface and along it.
+struct ClothContacts::Hold
+{
+    float pressed;
+    Lanes grip;
+};
+
+void ClothContacts::Push(Contact& contact, const Motion& motion)
+{
+    const auto& [vertices, weights, normal, distance, material, load, force, limit] = contact;
+    const auto& [positions, previous, pulls, seconds, hasWeight] = motion;
+    const Lanes place = Sum(vertices, weights, positions);
+    const float missing = distance - Dot(place, normal);
     if (missing <= 0 && Dot(force, normal) <= 0)
         return;
-    const Lanes before = Sum(vertices, weights, previous);
-    float resistance = 1e-9f;
-    for (int corner = 0; corner < 4; ++corner)
-        resistance += positions[vertices[corner]][3] * weights[corner] * weights[corner];
-
-    const Lanes motion = WithoutMass(way - before);
-    const float leaving = Dot(motion, normal);
-    const Lanes slip = motion - normal * leaving;
-    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -leaving));
-    const float parting = std::min((missing - stopped) * tuning::kUndone, tuning::kUndo * seconds);
-
-    // Sides that overlap would part at this pace if the lasting force were right, and others would rest. It
-    // ends where they have parted. An overlap adds little to a force that is great already, or there would be
-    // no balance where there is no room.
+    const Approach approach = Measure(contact, place, missing, motion);
+    const auto& [way, inverseMass, gap, stopped, parting] = approach;
     const float squaredTime = seconds * seconds;
-    const float gap = std::clamp(distance - Dot(before, normal), -tuning::kMostGap, 0.0f);
-    const float room = std::clamp(1 - Dot(force, normal) / limit, 0.0f, 1.0f);
-    const float change = gap * tuning::kReleased + std::max(parting, 0.0f) * room * tuning::kForceShare;
-    const Lanes wanted =
-        force * squaredTime + (normal * change - motion * tuning::kForceShare) / resistance;
-    const float pressed = std::max(0.0f, Dot(wanted, normal));
     const float friction = hasWeight ? material->dynamicFriction : 0;
-    Lanes grip = wanted - normal * Dot(wanted, normal);
-    grip *= std::min(1.0f, friction * pressed / (Length(grip) + 1e-9f));
+    const auto [pressed, grip] = FindHold(contact, approach, squaredTime, friction);
     const Lanes pull = normal * pressed + grip;
     contact.force = pull / squaredTime;
 
     // What is sewn or put on has to find its place at once.
-    const float shifted = hasWeight ? 0 : std::max(parting, 0.0f);
-    const float left = friction * (pressed * resistance + stopped) - Length(grip) * resistance;
+    const float shifted = hasWeight ? 0 : parting;
+    const Lanes slip = way - normal * Dot(way, normal);
+    const float left = friction * (pressed * inverseMass + stopped) - Length(grip) * inverseMass;
     const float held = std::clamp(left / (Length(slip) + 1e-9f), 0.0f, 1.0f);
-    const Lanes shift = (normal * (stopped + shifted) - slip * held) / resistance;
-    const Lanes shiftBefore = normal * (shifted / resistance); // so that it doesn't jump off
+    const Lanes shift = (normal * (stopped + shifted) - slip * held) / inverseMass;
+    const Lanes shiftBefore = normal * (shifted / inverseMass); // so that it doesn't jump off
     for (int corner = 0; corner < 4; ++corner)
     {
         const int vertex = vertices[corner];
@@ -495,6 +514,37 @@ void ClothContacts::Push(Contact& contact, std::span<Lanes> positions, std::span
         previous[vertex] += shiftBefore * share;
         pulls[vertex] += pull * weights[corner];
     }
+}
+
+ClothContacts::Approach ClothContacts::Measure(const Contact& contact, Lanes place, float missing,
+                                               const Motion& motion)
+{
+    const Lanes normal = contact.normal;
+    const Lanes before = Sum(contact.vertices, contact.weights, motion.previous);
+    const Lanes way = WithoutMass(place - before);
+    const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -Dot(way, normal)));
+    const float parting = std::min((missing - stopped) * tuning::kUndone, tuning::kUndo * motion.seconds);
+    return {way, SumInverseMass(contact.vertices, contact.weights, motion.positions),
+            std::clamp(contact.distance - Dot(before, normal), -tuning::kMostGap, 0.0f), stopped,
+            std::max(parting, 0.0f)};
+}
+
+/// Sides that overlap would part at their pace if the lasting force were right, and others would rest. It
+/// ends where they have parted.
+ClothContacts::Hold ClothContacts::FindHold(const Contact& contact, const Approach& approach,
+                                            float squaredTime, float friction)
+{
+    const Lanes normal = contact.normal;
+    // An overlap adds little to a force that is great already, or there would be no balance where there is no
+    // room.
+    const float room = std::clamp(1 - Dot(contact.force, normal) / contact.limit, 0.0f, 1.0f);
+    const float change = approach.gap * tuning::kReleased + approach.parting * room * tuning::kForceShare;
+    const Lanes wanted = contact.force * squaredTime +
+                         (normal * change - approach.way * tuning::kForceShare) / approach.inverseMass;
+    const float pressed = std::max(0.0f, Dot(wanted, normal));
+    Lanes grip = wanted - normal * Dot(wanted, normal);
+    grip *= std::min(1.0f, friction * pressed / (Length(grip) + 1e-9f));
+    return {pressed, grip};
 }
 
 } // namespace orvan::physics::solver

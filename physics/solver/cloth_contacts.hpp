@@ -26,11 +26,21 @@ public:
     /// Finds what may meet in the course of a short step. Forces stay where a contact is found again.
     void Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves);
 
-    /// Pushes apart what is too near. `previous` is where the vertices were before the sub-step. Adds what
-    /// contacts carry on to `pulls`, as masses times ways. Without weight, cloth is sewn or put on, and has
-    /// to find its place, without friction.
-    void Push(std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls, float seconds,
-              bool hasWeight);
+    /// All vertices in a sub-step.
+    struct Motion
+    {
+        std::span<Lanes> positions;
+        /// Where they were before.
+        std::span<Lanes> previous;
+        /// What draws them, as a mass times a way.
+        std::span<Lanes> pulls;
+        float seconds;
+        /// Without weight, cloth is sewn or put on, and has to find its place, without friction.
+        bool hasWeight;
+    };
+
+    /// Pushes apart what is too near, and adds the lasting forces to the pulls.
+    void Push(const Motion& motion);
 
     /// Stores the forces with the cloths.
     void Keep() const;
@@ -51,14 +61,16 @@ private:
         Lanes normal;
         float distance;
         const Material* material;
-        Lanes force;
         /// Where the force is kept.
         Lanes* load;
+        Lanes force = {};
         /// The force up to which an overlap adds to it.
-        float limit;
+        float limit = 0;
     };
 
     struct Search;
+    struct Approach;
+    struct Hold;
 
     /// Vertices or edges at which one thread finds contacts.
     struct Block
@@ -81,16 +93,31 @@ private:
         int last;
     };
 
+    static constexpr int kPhasesNum = 8;
+
     void Divide(std::span<ClothState* const> cloths);
     void FindNear(const Search& search);
     std::array<int, 2> FindNear(const Search& search, int vertex, float farthest) const;
+    bool MayMeetSoon(int vertex, int other, float squaredDistance, std::span<const Lanes> velocities) const;
+
     void FindAtVertices(const Search& search, Block& block) const;
     void FindAtEdges(const Search& search, Block& block) const;
+    // What a vertex or an edge of a cloth meets on one side: 0 is under it, 1 over it.
+    std::optional<Contact> FindAtVertex(const Vertices& all, ClothState& cloth, int vertex, int side) const;
+    std::optional<Contact> FindAtEdge(const Vertices& all, ClothState& cloth, int edge, int side) const;
+    /// Calls visit(start, end) for the edges at the nearest vertices of an edge's ends.
+    template <typename Visit>
+    void VisitEdgesNear(const ClothState& cloth, int edge, int side, const Visit& visit) const;
     void Add(const Search& search, Block& block, const Contact& contact) const;
     float GetLimit(const std::array<int, 4>& vertices, std::span<const Lanes> velocities) const;
+
+    /// Sorts contacts by cubes of space that are wider than any of them. Of cubes whose places are both even
+    /// or both odd in each direction, no two have a vertex in common.
     void Arrange(std::span<const Lanes> positions);
-    void Push(Contact& contact, std::span<Lanes> positions, std::span<Lanes> previous, std::span<Lanes> pulls,
-              float seconds, bool hasWeight) const;
+
+    static void Push(Contact& contact, const Motion& motion);
+    static Approach Measure(const Contact& contact, Lanes place, float missing, const Motion& motion);
+    static Hold FindHold(const Contact& contact, const Approach& approach, float squaredTime, float friction);
 
     PointGrid grid_;
     /// Of each vertex.
@@ -101,7 +128,7 @@ private:
     std::vector<Block> blocks_;
     std::vector<Contact> contacts_;
     /// Phases to be worked on one after the other. No two tasks of a phase have a vertex in common.
-    std::array<std::vector<Task>, 8> phases_;
+    std::array<std::vector<Task>, kPhasesNum> phases_;
     float speed_ = 0;
 };
 

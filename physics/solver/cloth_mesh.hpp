@@ -14,6 +14,11 @@ using numeric::geometry::Side;
 using numeric::Edge;
 using numeric::Triangle;
 
+constexpr bool HasCorner(const Triangle& triangle, int vertex)
+{
+    return triangle.x == vertex || triangle.y == vertex || triangle.z == vertex;
+}
+
 /// An edge between two triangles.
 struct Hinge
 {

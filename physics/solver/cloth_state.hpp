@@ -94,6 +94,17 @@ public:
 
     const Fabric& GetFabric() const { return fabric_; }
 
+    // The vertices of an edge and of a triangle, numbered through all cloths.
+    Edge GetEnds(int edge) const
+    {
+        return Map([this](int vertex) { return first + vertex; }, mesh_.edges[edge]);
+    }
+
+    Triangle GetCorners(int triangle) const
+    {
+        return Map([this](int vertex) { return first + vertex; }, mesh_.triangles[triangle]);
+    }
+
     /// Of all edges.
     float GetMeanLength() const { return meanLength_; }
 

@@ -23,7 +23,7 @@ struct Piercing
 
 std::optional<Piercing> Pierce(Lanes start, Lanes end, Lanes a, Lanes b, Lanes c)
 {
-    const Lanes normal = Cross(b - a, c - a);
+    const Lanes normal = ComputeNormal(a, b, c);
     const float before = Dot(start - a, normal);
     const float behind = Dot(end - a, normal);
     if (before * behind >= 0)
@@ -56,10 +56,10 @@ Lanes FindDirection(const ClothState& cloth, int edge, Lanes normal, std::span<c
     Lanes inwards = {};
     for (const int face : mesh.trianglesAt[start])
     {
-        const auto& [a, b, c] = mesh.triangles[face];
-        if (a != end && b != end && c != end)
+        const Triangle& corners = mesh.triangles[face];
+        if (!HasCorner(corners, end))
             continue;
-        const int apex = a + b + c - start - end;
+        const int apex = corners.x + corners.y + corners.z - start - end;
         const Lanes side = WithoutMass(own[apex] - own[start]);
         const Lanes line = Normalized(Cross(Cross(along, side), normal));
         inwards += Dot(line, side - along * Dot(side, along)) < 0 ? -line : line;
@@ -111,29 +111,38 @@ void Crossings::Find(const Surroundings& surroundings, std::span<const ClothStat
 std::optional<Crossings::Crossing> Crossings::FindAt(const Surroundings& surroundings,
                                                      const ClothState& cloth, int edge)
 {
-    const auto& [positions, clothAt, near] = surroundings;
-    const int start = cloth.first + cloth.GetMesh().edges[edge].x;
-    const int end = cloth.first + cloth.GetMesh().edges[edge].y;
+    const auto& [start, end] = cloth.GetEnds(edge);
+    const auto& near = surroundings.near;
     const std::array others = {near[start][0], near[start][1], near[end][0], near[end][1]};
-    for (auto place = others.begin(); place != others.end(); ++place)
+    for (auto other = others.begin(); other != others.end(); ++other)
     {
-        if (*place < 0 || std::find(others.begin(), place, *place) != place)
+        const bool isKnown = std::find(others.begin(), other, *other) != other;
+        if (*other < 0 || isKnown)
             continue;
-        const ClothState& other = *clothAt[*place];
-        for (const int triangle : other.GetMesh().trianglesAt[*place - other.first])
-        {
-            const auto [a, b, c] =
-                Map([&](int corner) { return other.first + corner; }, other.GetMesh().triangles[triangle]);
-            const auto piercing =
-                Pierce(positions[start], positions[end], positions[a], positions[b], positions[c]);
-            const auto isCorner = [&](int vertex) { return a == vertex || b == vertex || c == vertex; };
-            if (!piercing || isCorner(start) || isCorner(end))
-                continue;
-            const auto& [share, weights, normal] = *piercing;
-            return Crossing{{start, end, a, b, c},
-                            {1 - share, share, -weights[0], -weights[1], -weights[2]},
-                            FindDirection(cloth, edge, normal, positions)};
-        }
+        if (const auto crossing = FindAround(*other, surroundings, cloth, edge))
+            return crossing;
+    }
+    return std::nullopt;
+}
+
+std::optional<Crossings::Crossing> Crossings::FindAround(int other, const Surroundings& surroundings,
+                                                         const ClothState& cloth, int edge)
+{
+    const std::span<const Lanes> positions = surroundings.positions;
+    const auto& [start, end] = cloth.GetEnds(edge);
+    const ClothState& otherCloth = *surroundings.clothAt[other];
+    for (const int triangle : otherCloth.GetMesh().trianglesAt[other - otherCloth.first])
+    {
+        const Triangle corners = otherCloth.GetCorners(triangle);
+        const auto& [a, b, c] = corners;
+        const auto piercing =
+            Pierce(positions[start], positions[end], positions[a], positions[b], positions[c]);
+        if (!piercing || HasCorner(corners, start) || HasCorner(corners, end))
+            continue;
+        const auto& [share, weights, normal] = *piercing;
+        return Crossing{{start, end, a, b, c},
+                        {1 - share, share, -weights[0], -weights[1], -weights[2]},
+                        FindDirection(cloth, edge, normal, positions)};
     }
     return std::nullopt;
 }
@@ -141,16 +150,13 @@ std::optional<Crossings::Crossing> Crossings::FindAt(const Surroundings& surroun
 void Crossings::Add(const Crossing& crossing, std::span<const Lanes> positions)
 {
     const auto& [vertices, weights, direction] = crossing;
-    float resistance = 1e-9f;
     int most = 0;
-    for (int corner = 0; corner < 5; ++corner)
-    {
-        resistance += positions[vertices[corner]][3] * weights[corner] * weights[corner];
-        most = std::max(most, counts_[vertices[corner]]);
-    }
+    for (const int vertex : vertices)
+        most = std::max(most, counts_[vertex]);
+    const float inverseMass = SumInverseMass(vertices, weights, positions);
     // Many at one vertex mostly want to go different ways.
-    const Lanes push = direction * (tuning::kUncross / (std::sqrt(static_cast<float>(most)) * resistance));
-    for (int corner = 0; corner < 5; ++corner)
+    const Lanes push = direction * (tuning::kUncross / (std::sqrt(static_cast<float>(most)) * inverseMass));
+    for (std::size_t corner = 0; corner < vertices.size(); ++corner)
         shifts_.push_back({vertices[corner], push * (positions[vertices[corner]][3] * weights[corner])});
 }
 

@@ -46,6 +46,9 @@ private:
 
     static std::optional<Crossing> FindAt(const Surroundings& surroundings, const ClothState& cloth,
                                           int edge);
+    /// Looks at the triangles around another vertex.
+    static std::optional<Crossing> FindAround(int other, const Surroundings& surroundings,
+                                              const ClothState& cloth, int edge);
     void Add(const Crossing& crossing, std::span<const Lanes> positions);
 
     /// Of the crossings that each vertex takes part in.

@@ -6,7 +6,9 @@
 #include <tbb/parallel_for.h>
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <span>
 
 // The fourth lane of a position holds the vertex's inverse mass. It takes no part in lengths and products.
 
@@ -47,6 +49,24 @@ inline Lanes WithoutMass(Lanes lanes)
 inline Lanes Interpolate(const Lanes& weights, Lanes first, Lanes second, Lanes third)
 {
     return first * weights[0] + second * weights[1] + third * weights[2];
+}
+
+/// The normal of a triangle, as long as twice its area.
+inline Lanes ComputeNormal(Lanes a, Lanes b, Lanes c)
+{
+    return Cross(b - a, c - a);
+}
+
+/// The inverse mass w that a weighted sum of vertices has against being moved: w = sum of weight^2 / mass. It
+/// is a little above 0 where all of them are pinned, so that one can divide by it.
+template <std::size_t N, typename Weights>
+float SumInverseMass(const std::array<int, N>& vertices, const Weights& weights,
+                     std::span<const Lanes> positions)
+{
+    float sum = 1e-9f;
+    for (std::size_t index = 0; index < N; ++index)
+        sum += positions[vertices[index]][3] * weights[index] * weights[index];
+    return sum;
 }
 
 /// Calls function(begin, end) for blocks of the numbers below count, on all threads. The blocks don't depend

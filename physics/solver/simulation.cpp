@@ -150,7 +150,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
             watch.Take(timings.findingContacts);
         }
         std::ranges::fill(pulls_, Lanes{});
-        clothContacts_.Push(positions, previous_, pulls_, substep.seconds, substep.hasWeight);
+        clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.hasWeight});
         watch.Take(timings.contacts);
         for (const ClothState* const cloth : cloths_)
             Pull(substep, *cloth);

@@ -15,16 +15,16 @@
 //
 //   1. Each vertex flies on with its speed, its weight and the air.
 //   2. Where cloth comes too near to cloth, both are stopped, and slip less. What is left of their motion and
-//      of an overlap grows to a force that lasts, and cloth that has crossed is taken apart. This comes before
-//      the fabric, which spreads it over the cloth: an edge is much stiffer than a vertex is heavy, and would
-//      shoot back what is stored in it.
+//      of an overlap grows to a force that lasts, and cloth that has crossed is taken apart. This comes
+//      before the fabric, which spreads it over the cloth: an edge is much stiffer than a vertex is heavy,
+//      and would shoot back what is stored in it.
 //   3. The fabric is solved, with these forces and those of snaps, grips and fasteners.
 //   4. Bodies and the floor push each vertex out entirely, as they don't give way.
 //   5. Speeds are told from the ways.
 //
 // Contacts of cloth are sought at the beginning of a step, and again when they have slid by `kSlide`, but not
-// where nothing is folded. After a step, neighbouring vertices exchange momentum. What only stirs for a while is
-// slowed down until it stops, and isn't computed any more until something changes.
+// where nothing is folded. After a step, neighbouring vertices exchange momentum. What only stirs for a while
+// is slowed down until it stops, and isn't computed any more until something changes.
 
 namespace orvan::physics::solver
 {

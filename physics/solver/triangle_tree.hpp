@@ -23,8 +23,7 @@ Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c);
 
 inline Lanes ComputeNormal(const numeric::Triangle& triangle, std::span<const Lanes> positions)
 {
-    const Lanes first = positions[triangle.x];
-    return Cross(positions[triangle.y] - first, positions[triangle.z] - first);
+    return ComputeNormal(positions[triangle.x], positions[triangle.y], positions[triangle.z]);
 }
 
 /// Triangles, and where their corners are.

@@ -20,7 +20,8 @@ inline constexpr float kSubstep = 0.00125f;
 /// with less patience, cloth stops before it has taken apart where it crosses.
 inline constexpr float kStirringRange = 2;
 inline constexpr float kPatience = 2;
-/// It is slowed down to this speed at once, in cm/s, by e in each time of this length, and stops below the last.
+/// It is slowed down to this speed at once, in cm/s, by e in each time of this length, and stops below the
+/// last.
 inline constexpr float kStirring = 5;
 inline constexpr float kSlowing = 0.3f;
 inline constexpr float kRest = 0.01f;
@@ -59,13 +60,14 @@ inline constexpr float kForceShare = 0.3f;
 /// How much of a gap is taken from the force, and the greatest gap that counts, or sides would stick.
 inline constexpr float kReleased = 0.02f;
 inline constexpr float kMostGap = 0.1f;
-/// How much of an overlap the lasting force is to undo in a sub-step, and how fast at most, in cm/s. Less lets
-/// cloth cross.
+/// How much of an overlap the lasting force is to undo in a sub-step, and how fast at most, in cm/s. Less
+/// lets cloth cross.
 inline constexpr float kUndone = 0.3f;
 inline constexpr float kUndo = 20;
 /// Up to which force, in g cm/s^2, an overlap adds to it: for cloth at rest, for cloth that is at least this
 /// fast, in cm/s, and where cloth has crossed. The first would press an edge together by 2 per cent. More at
-/// rest makes folds tremble, less in motion lets sleeves cross, and more where cloth has crossed keeps it there.
+/// rest makes folds tremble, less in motion lets sleeves cross, and more where cloth has crossed keeps it
+/// there.
 inline constexpr float kRestingPush = 230;
 inline constexpr float kHastyPush = 5000;
 inline constexpr float kHasty = 15;
