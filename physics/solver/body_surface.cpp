@@ -10,9 +10,12 @@
 namespace orvan::physics::solver
 {
 
+using numeric::geometry::ApexOf;
 using numeric::geometry::ForEachEdge;
+using numeric::geometry::NextCorner;
 using numeric::geometry::Sets;
 using numeric::geometry::Side;
+using numeric::geometry::SideRun;
 
 namespace
 {
@@ -43,6 +46,52 @@ std::vector<int> NumberPlaces(std::span<const Vector3> positions)
                 sets.Join(cells[index - 1].second, cells[index].second);
     }
     return sets.Number();
+}
+
+// Of two triangles at an edge:
+
+bool IsSmooth(const Side& first, const Side& second, const Faces& faces)
+{
+    constexpr float kSmoothest = 0.5f; // the cosine of 60 degrees
+    const auto& [triangles, positions] = faces;
+    const Lanes firstNormal = Normalized(ComputeNormal(triangles[first.triangle], positions));
+    const Lanes secondNormal = Normalized(ComputeNormal(triangles[second.triangle], positions));
+    return !(Dot(firstNormal, secondNormal) < kSmoothest);
+}
+
+/// Whether the edge stands out.
+bool IsRidge(const Side& first, const Side& second, const Faces& faces)
+{
+    const auto& [triangles, positions] = faces;
+    const Lanes normal = Normalized(ComputeNormal(triangles[first.triangle], positions));
+    const int apex = triangles[second.triangle][ApexOf(second.corner)];
+    return Dot(positions[apex] - positions[first.edge.x], normal) < 0;
+}
+
+void JoinCorners(const Side& first, const Side& second, std::span<const Triangle> triangles, Sets& corners)
+{
+    const bool isSameWay =
+        triangles[first.triangle][first.corner] == triangles[second.triangle][second.corner];
+    const int start = second.Index();
+    const int end = NextCorner(start);
+    corners.Join(first.Index(), isSameWay ? start : end);
+    corners.Join(NextCorner(first.Index()), isSameWay ? end : start);
+}
+
+/// A triangle's own axes: along its first side, its normal, and across. None without an area.
+std::optional<std::array<Lanes, 3>> FindAxes(const Triangle& triangle, std::span<const Lanes> positions)
+{
+    const Lanes along = Normalized(positions[triangle.y] - positions[triangle.x]);
+    const Lanes normal = Normalized(ComputeNormal(triangle, positions));
+    if (!(Length(normal) > 0.5f))
+        return std::nullopt;
+    return std::array{along, normal, Cross(along, normal)};
+}
+
+/// What the nearest point has of values at vertices.
+Lanes InterpolateAt(const Nearest& nearest, const Triangle& triangle, std::span<const Lanes> values)
+{
+    return Interpolate(nearest.weights, values[triangle.x], values[triangle.y], values[triangle.z]);
 }
 
 } // namespace
@@ -79,36 +128,21 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
 
 void BodySurface::FindCorners()
 {
-    constexpr float kSmoothest = 0.5f; // the cosine of 60 degrees
+    const Faces faces = {triangles_, ends_};
     Sets corners(3 * triangles_.size());
     borders_.resize(triangles_.size());
     faceNormals_.resize(triangles_.size());
     ForEachEdge(triangles_,
-                [&](std::span<const Side> sides)
+                [&](SideRun sides)
                 {
                     const auto& [start, end] = sides[0].edge;
                     if (sides.size() == 1)
-                    {
                         borders_[sides[0].triangle] |= 1 << sides[0].corner;
+                    const bool isPair = sides.size() == 2;
+                    if (isPair && IsSmooth(sides[0], sides[1], faces))
+                        JoinCorners(sides[0], sides[1], triangles_, corners);
+                    else if (sides.size() == 1 || (isPair && IsRidge(sides[0], sides[1], faces)))
                         sharpEdges_.push_back({start, end, end});
-                    }
-                    if (sides.size() != 2)
-                        return;
-                    const Lanes first = Normalized(ComputeNormal(triangles_[sides[0].triangle], ends_));
-                    const Lanes second = Normalized(ComputeNormal(triangles_[sides[1].triangle], ends_));
-                    if (Dot(first, second) < kSmoothest)
-                    {
-                        const int apex = triangles_[sides[1].triangle][(sides[1].corner + 2) % 3];
-                        if (Dot(ends_[apex] - ends_[start], first) < 0)
-                            sharpEdges_.push_back({start, end, end});
-                        return;
-                    }
-                    const auto at = [](const Side& side, int next)
-                    { return 3 * side.triangle + (side.corner + next) % 3; };
-                    const auto vertexAt = [&](int corner) { return (&triangles_[corner / 3].x)[corner % 3]; };
-                    const bool isSameWay = vertexAt(at(sides[0], 0)) == vertexAt(at(sides[1], 0));
-                    corners.Join(at(sides[0], 0), at(sides[1], isSameWay ? 0 : 1));
-                    corners.Join(at(sides[0], 1), at(sides[1], isSameWay ? 1 : 0));
                 });
     const std::vector<int> numbers = corners.Number();
     std::vector<numeric::Edge> pairs;
@@ -201,31 +235,20 @@ Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
         return {};
 
     const Triangle& triangle = triangles_[nearest.triangle];
-    using Axes = std::array<Lanes, 3>;
-    const auto makeAxes = [&](std::span<const Lanes> positions) -> std::optional<Axes>
-    {
-        const Lanes along = Normalized(positions[triangle.y] - positions[triangle.x]);
-        const Lanes normal = Normalized(ComputeNormal(triangle, positions));
-        return Length(normal) > 0.5f ? std::optional(Axes{along, normal, Cross(along, normal)})
-                                     : std::nullopt;
-    };
-    const auto placeIn = [&](std::span<const Lanes> positions) {
-        return Interpolate(nearest.weights, positions[triangle.x], positions[triangle.y],
-                           positions[triangle.z]);
-    };
     // What has shrunk to nothing, as limbs do that an animation hides, has no direction to turn to.
-    constexpr Axes kUnturned = {Lanes{1, 0, 0, 0}, Lanes{0, 1, 0, 0}, Lanes{0, 0, 1, 0}};
-    const std::optional<Axes> start = makeAxes(starts_);
-    const std::optional<Axes> end = makeAxes(ends_);
-    const Axes& before = start && end ? *start : kUnturned;
-    const Axes& after = start && end ? *end : kUnturned;
+    constexpr std::array kUnturned = {Lanes{1, 0, 0, 0}, Lanes{0, 1, 0, 0}, Lanes{0, 0, 1, 0}};
+    const auto start = FindAxes(triangle, starts_);
+    const auto end = FindAxes(triangle, ends_);
+    const auto& before = start && end ? *start : kUnturned;
+    const auto& after = start && end ? *end : kUnturned;
     Carriage carriage = {.distance = std::sqrt(nearest.squaredDistance)};
     for (int column = 0; column < 3; ++column)
         carriage.columns[column] =
             after[0] * before[0][column] + after[1] * before[1][column] + after[2] * before[2][column];
-    const Lanes toOrigin = origin - placeIn(starts_);
+    const Lanes toOrigin = origin - InterpolateAt(nearest, triangle, starts_);
     carriage.columns[3] =
-        placeIn(ends_) + Interpolate(toOrigin, carriage.columns[0], carriage.columns[1], carriage.columns[2]);
+        InterpolateAt(nearest, triangle, ends_) +
+        Interpolate(toOrigin, carriage.columns[0], carriage.columns[1], carriage.columns[2]);
     return carriage;
 }
 
@@ -264,9 +287,8 @@ std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach, const Touch
         sharpEdgesTree_->Improve(nearest, point, edges);
     if (nearest.triangle < 0)
         return std::nullopt;
-    const auto& [a, b, c] = sharpEdges_[nearest.triangle];
-    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
-    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
+    const Lanes start = InterpolateAt(nearest, sharpEdges_[nearest.triangle], starts_);
+    const Lanes end = InterpolateAt(nearest, sharpEdges_[nearest.triangle], ends_);
     return Touch{start, end - start, Normalized(point - start), Length(point - start), nearest.triangle};
 }
 
@@ -274,12 +296,9 @@ std::optional<Touch> BodySurface::MakeTouch(const Nearest& nearest, Lanes point)
 {
     if (nearest.triangle < 0)
         return std::nullopt;
-    const auto& [a, b, c] = triangles_[nearest.triangle];
-    const Lanes start = Interpolate(nearest.weights, starts_[a], starts_[b], starts_[c]);
-    const Lanes end = Interpolate(nearest.weights, ends_[a], ends_[b], ends_[c]);
-    const auto& [cornerA, cornerB, cornerC] = corners_[nearest.triangle];
-    Lanes normal =
-        Normalized(Interpolate(nearest.weights, normals_[cornerA], normals_[cornerB], normals_[cornerC]));
+    const Lanes start = InterpolateAt(nearest, triangles_[nearest.triangle], starts_);
+    const Lanes end = InterpolateAt(nearest, triangles_[nearest.triangle], ends_);
+    Lanes normal = Normalized(InterpolateAt(nearest, corners_[nearest.triangle], normals_));
 
     // Beyond the border of an open part, the nearest point says nothing about its inside.
     const int borders = borders_[nearest.triangle];

@@ -3,6 +3,7 @@
 namespace orvan::physics::solver
 {
 
+using numeric::geometry::ApexOf;
 using numeric::geometry::ForEachEdge;
 
 ClothMesh::ClothMesh(std::vector<Triangle> allTriangles, std::size_t verticesNum)
@@ -18,7 +19,7 @@ ClothMesh::ClothMesh(std::vector<Triangle> allTriangles, std::size_t verticesNum
     trianglesAt = Lists(verticesNum, corners);
 
     std::vector<Edge> pairs;
-    const auto getApex = [&](const Side& side) { return triangles[side.triangle][(side.corner + 2) % 3]; };
+    const auto getApex = [&](const Side& side) { return triangles[side.triangle][ApexOf(side.corner)]; };
     ForEachEdge(triangles,
                 [&](std::span<const Side> there)
                 {

@@ -36,7 +36,7 @@ constexpr int kBlockSize = 512;
 Lanes FindPlace(const ClothState::Tie& tie, const Lanes* corners)
 {
     const auto& [a, b, c] = tie.triangle;
-    const Lanes normal = Normalized(WithoutMass(Cross(corners[b] - corners[a], corners[c] - corners[a])));
+    const Lanes normal = Normalized(WithoutMass(ComputeNormal(corners[a], corners[b], corners[c])));
     return WithoutMass(Interpolate(tie.weights, corners[a], corners[b], corners[c])) + normal * tie.height;
 }
 
@@ -152,8 +152,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
         std::ranges::fill(pulls_, Lanes{});
         clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.hasWeight});
         watch.Take(timings.contacts);
-        for (const ClothState* const cloth : cloths_)
-            Pull(substep, *cloth);
+        Pull(substep);
         SolveFabric(substep);
         watch.Take(timings.cloth);
         ForVertices(
@@ -240,7 +239,7 @@ void Simulation::ComputeNormals()
             for (const int triangle : cloth.GetMesh().trianglesAt[vertex - cloth.first])
             {
                 const auto& [a, b, c] = cloth.GetMesh().triangles[triangle];
-                sum += Cross(corners[b] - corners[a], corners[c] - corners[a]);
+                sum += ComputeNormal(corners[a], corners[b], corners[c]);
             }
             normals_[vertex] = Normalized(WithoutMass(sum));
         });
@@ -297,54 +296,69 @@ void Simulation::Predict(const Substep& substep, const ClothState& cloth, int ve
     position += velocity * substep.seconds;
 }
 
-void Simulation::Pull(const Substep& substep, const ClothState& cloth)
+void Simulation::Pull(const Substep& substep)
 {
-    Lanes* const vertices = positions.data() + cloth.first;
-    Lanes* const pulls = pulls_.data() + cloth.first;
-    // Draws a vertex, and returns how strongly. What is too far away is put at the end of its distance.
-    const auto draw = [&](int vertex, Lanes place, float strength, float distance) -> Lanes
+    for (const ClothState* const cloth : cloths_)
     {
-        if (vertices[vertex][3] == 0)
-            return Lanes{};
-        Lanes way = WithoutMass(place - vertices[vertex]);
-        const float length = Length(way);
-        if (length > distance)
-        {
-            vertices[vertex] += way * (1 - distance / length);
-            way *= distance / length;
-        }
-        const Lanes pull = way * (GetAnchor(strength, vertices[vertex][3]) * substep.squaredTime);
-        pulls[vertex] += pull;
-        return pull;
-    };
-    if (substep.withSnaps)
-    {
-        for (const auto& [vertex, start, end, strength, distance] : cloth.targets)
-            draw(vertex, start + (end - start) * substep.progress, strength, distance);
-        for (const ClothState::Tie& tie : cloth.ties)
-        {
-            const int first = tie.cloth->first;
-            const Lanes pull =
-                draw(tie.vertex, FindPlace(tie, positions.data() + first), tie.strength, tie.distance);
-            for (int corner = 0; corner < 3; ++corner)
-                pulls_[first + tie.triangle[corner]] -= pull * tie.weights[corner];
-        }
+        if (substep.withSnaps)
+            PullSnaps(substep, *cloth);
+        if (cloth->grip)
+            PullGrip(substep, *cloth);
+        PullFasteners(substep, *cloth);
+        for (const Pleat& pleat : cloth->pleats)
+            Fold(pleat, positions.data() + cloth->first);
     }
-    if (cloth.grip)
-        for (const auto& [vertex, offset, strength] : cloth.grip->held)
-            draw(vertex,
-                 cloth.grip->start + (cloth.grip->end - cloth.grip->start) * substep.progress + offset,
-                 strength, std::numeric_limits<float>::infinity());
+}
+
+Lanes Simulation::Draw(const Substep& substep, int vertex, Lanes place, float strength, float distance)
+{
+    Lanes& position = positions[vertex];
+    if (position[3] == 0)
+        return Lanes{};
+    Lanes way = WithoutMass(place - position);
+    const float length = Length(way);
+    if (length > distance)
+    {
+        position += way * (1 - distance / length);
+        way *= distance / length;
+    }
+    const Lanes pull = way * (GetAnchor(strength, position[3]) * substep.squaredTime);
+    pulls_[vertex] += pull;
+    return pull;
+}
+
+void Simulation::PullSnaps(const Substep& substep, const ClothState& cloth)
+{
+    for (const auto& [vertex, start, end, strength, distance] : cloth.targets)
+        Draw(substep, cloth.first + vertex, start + (end - start) * substep.progress, strength, distance);
+    for (const ClothState::Tie& tie : cloth.ties)
+    {
+        const int first = tie.cloth->first;
+        const Lanes place = FindPlace(tie, positions.data() + first);
+        const Lanes pull = Draw(substep, cloth.first + tie.vertex, place, tie.strength, tie.distance);
+        for (int corner = 0; corner < 3; ++corner)
+            pulls_[first + tie.triangle[corner]] -= pull * tie.weights[corner];
+    }
+}
+
+void Simulation::PullGrip(const Substep& substep, const ClothState& cloth)
+{
+    const auto& [held, target, start, end] = *cloth.grip;
+    for (const auto& [vertex, offset, strength] : held)
+        Draw(substep, cloth.first + vertex, start + (end - start) * substep.progress + offset, strength,
+             std::numeric_limits<float>::infinity());
+}
+
+void Simulation::PullFasteners(const Substep& substep, const ClothState& cloth)
+{
     for (const auto& [first, second] : cloth.fasteners)
     {
-        const Lanes way = WithoutMass(vertices[second] - vertices[first]);
+        const Lanes way = WithoutMass(positions[cloth.first + second] - positions[cloth.first + first]);
         const float counted = std::min(1.0f, tuning::kFastenedWay / (Length(way) + 1e-9f));
         const Lanes pull = way * (counted * tuning::kFastened * substep.seconds * substep.seconds);
-        pulls[first] += pull;
-        pulls[second] -= pull;
+        pulls_[cloth.first + first] += pull;
+        pulls_[cloth.first + second] -= pull;
     }
-    for (const Pleat& pleat : cloth.pleats)
-        Fold(pleat, vertices);
 }
 
 void Simulation::SolveFabric(const Substep& substep)

@@ -87,7 +87,14 @@ private:
     /// Prepares the fabric of all cloths for what holds their vertices.
     void PrepareFabric(bool withSnaps);
     void Predict(const Substep& substep, const ClothState& cloth, int vertex);
-    void Pull(const Substep& substep, const ClothState& cloth);
+    /// Adds what draws vertices besides the fabric, and folds pleats.
+    void Pull(const Substep& substep);
+    void PullSnaps(const Substep& substep, const ClothState& cloth);
+    void PullGrip(const Substep& substep, const ClothState& cloth);
+    void PullFasteners(const Substep& substep, const ClothState& cloth);
+    /// Draws a vertex to a place, and returns how strongly. What is too far away is put at the end of its
+    /// distance.
+    Lanes Draw(const Substep& substep, int vertex, Lanes place, float strength, float distance);
     void SolveFabric(const Substep& substep);
     void Arrive(const Substep& substep, const ClothState& cloth, int vertex);
     void MeetBodies(const Substep& substep, const ClothState& cloth, int vertex);

@@ -3,22 +3,14 @@
 namespace orvan::physics::solver
 {
 
-void TakeAlong(const BodySurface& body, const ClothMesh& cloth, std::span<Lanes> positions)
+namespace
 {
-    constexpr int kBlockSize = 256;
-    const int verticesNum = static_cast<int>(positions.size());
-    if (verticesNum == 0)
-        return;
-    const Lanes origin = WithoutMass(positions.front());
-    std::vector<Carriage> carriages(verticesNum);
-    ForBlocks(verticesNum, kBlockSize,
-              [&](int first, int last)
-              {
-                  for (int vertex = first; vertex < last; ++vertex)
-                      carriages[vertex] = body.FindCarriage(WithoutMass(positions[vertex]), origin);
-              });
 
-    // What is worn touches the body in some places, and isn't far away in most.
+constexpr int kBlockSize = 256;
+
+/// What is worn touches the body in some places, and isn't far away in most.
+bool IsWorn(std::span<const Carriage> carriages)
+{
     constexpr float kTouch = 1;
     constexpr float kNear = 30;
     const auto count = [&](float farthest)
@@ -26,36 +18,54 @@ void TakeAlong(const BodySurface& body, const ClothMesh& cloth, std::span<Lanes>
         return std::ranges::count_if(
             carriages, [&](float distance) { return distance < farthest; }, &Carriage::distance);
     };
-    if (10 * count(kTouch) < verticesNum || 2 * count(kNear) < verticesNum)
+    const auto all = static_cast<std::ptrdiff_t>(carriages.size());
+    return 10 * count(kTouch) >= all && 2 * count(kNear) >= all;
+}
+
+/// Neighbours may follow different limbs. A mean of turns, unlike one of ways, doesn't bend straight sleeves.
+void Smooth(std::vector<Carriage>& carriages, const Lists& neighbours)
+{
+    const std::vector<Carriage> before = carriages;
+    ForBlocks(static_cast<int>(carriages.size()), kBlockSize,
+              [&](int first, int last)
+              {
+                  for (int vertex = first; vertex < last; ++vertex)
+                  {
+                      if (neighbours[vertex].empty())
+                          continue;
+                      const float share = 1 / static_cast<float>(neighbours[vertex].size());
+                      for (int column = 0; column < 4; ++column)
+                      {
+                          Lanes sum = {};
+                          for (const int neighbour : neighbours[vertex])
+                              sum += before[neighbour].columns[column];
+                          carriages[vertex].columns[column] = sum * share;
+                      }
+                  }
+              });
+}
+
+} // namespace
+
+void TakeAlong(const BodySurface& body, const ClothMesh& cloth, std::span<Lanes> positions)
+{
+    if (positions.empty())
+        return;
+    const Lanes origin = WithoutMass(positions.front());
+    std::vector<Carriage> carriages(positions.size());
+    ForBlocks(static_cast<int>(positions.size()), kBlockSize,
+              [&](int first, int last)
+              {
+                  for (int vertex = first; vertex < last; ++vertex)
+                      carriages[vertex] = body.FindCarriage(WithoutMass(positions[vertex]), origin);
+              });
+    if (!IsWorn(carriages))
         return;
 
-    // Neighbours may follow different limbs. A mean of turns, unlike one of ways, doesn't bend straight
-    // sleeves.
     constexpr int kSmoothings = 50;
-    std::vector<Carriage> before;
     for (int smoothing = 0; smoothing < kSmoothings; ++smoothing)
-    {
-        before = carriages;
-        ForBlocks(verticesNum, kBlockSize,
-                  [&](int first, int last)
-                  {
-                      for (int vertex = first; vertex < last; ++vertex)
-                      {
-                          const std::span<const int> neighbours = cloth.neighbours[vertex];
-                          if (neighbours.empty())
-                              continue;
-                          const float share = 1 / static_cast<float>(neighbours.size());
-                          for (int column = 0; column < 4; ++column)
-                          {
-                              Lanes sum = {};
-                              for (const int neighbour : neighbours)
-                                  sum += before[neighbour].columns[column];
-                              carriages[vertex].columns[column] = sum * share;
-                          }
-                      }
-                  });
-    }
-    for (int vertex = 0; vertex < verticesNum; ++vertex)
+        Smooth(carriages, cloth.neighbours);
+    for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
     {
         const auto& [x, y, z, translation] = carriages[vertex].columns;
         const Lanes position = positions[vertex];
