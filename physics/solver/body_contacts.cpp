@@ -9,6 +9,10 @@ namespace
 /// The part of a contact with a sharp edge, which may be anywhere on the body.
 constexpr std::size_t kEdges = -1;
 
+constexpr float kReach = 3;
+/// What a vertex may gain on its way, and its distance from the body.
+constexpr float kRoom = 1;
+
 /// What a vertex slides along, and how far that has moved in the sub-step.
 struct Obstacle
 {
@@ -55,43 +59,53 @@ void BodyContacts::Add(const Touch& touch, const BodySurface* body, std::size_t 
 
 void BodyContacts::Find(Lanes position, float way, std::span<const BodySurface* const> bodies)
 {
-    constexpr float kReach = 3;
-    // What a vertex may gain on its way, and its distance from the body.
-    constexpr float kRoom = 1;
-    // Where there may be a second side of the same body to meet.
-    constexpr float kCloseReach = 1;
-
-    const auto previous = std::to_array(bodies_);
-    const int previousNum = std::exchange(bodiesNum_, 0);
+    const BodyContacts previous = *this;
+    bodiesNum_ = 0;
     for (const BodySurface* const body : bodies)
     {
         for (std::size_t part = 0; part < body->GetPartsNum(); ++part)
-        {
-            int likelyTriangle = -1;
-            for (int index = previousNum - 1; index >= 0; --index)
-                if (previous[index].body == body && previous[index].part == part)
-                    likelyTriangle = previous[index].triangle;
-            const float reach = std::max(reach_, kRoom + way + body->GetLongestWay());
-            const auto touch = body->Find(part, position, reach, likelyTriangle);
-            if (!touch)
-                continue;
-            Add(*touch, body, part);
-            if (touch->height > kCloseReach)
-                continue;
-            if (const auto opposite = body->FindOpposite(part, position, *touch))
-                Add(*opposite, body, part);
-        }
-        const auto edge = body->FindEdge(position, kReach);
-        if (!edge || bodiesNum_ == 0 || bodies_[0].height < 0)
-            continue;
-        Add(*edge, body, kEdges);
-        // A plate has two of them. Pushed by either in turn, cloth would tremble.
-        if (const auto other = body->FindEdge(position, kReach, &*edge))
-            Add(*other, body, kEdges);
+            FindOnPart(position, std::max(reach_, kRoom + way + body->GetLongestWay()), body, part,
+                       previous.GetTriangle(body, part));
+        if (bodiesNum_ > 0 && bodies_[0].height >= 0)
+            FindOnEdges(position, body);
     }
     reach_ = kReach;
     if (bodiesNum_ > 0)
         reach_ -= std::min(bodies_[0].height, 0.0f);
+}
+
+int BodyContacts::GetTriangle(const BodySurface* body, std::size_t part) const
+{
+    const auto found =
+        std::find_if(bodies_, bodies_ + bodiesNum_,
+                     [&](const Contact& contact) { return contact.body == body && contact.part == part; });
+    return found != bodies_ + bodiesNum_ ? found->triangle : -1;
+}
+
+void BodyContacts::FindOnPart(Lanes position, float reach, const BodySurface* body, std::size_t part,
+                              int likelyTriangle)
+{
+    // Where there may be a second side of the same body to meet.
+    constexpr float kCloseReach = 1;
+    const auto touch = body->Find(part, position, reach, likelyTriangle);
+    if (!touch)
+        return;
+    Add(*touch, body, part);
+    if (touch->height > kCloseReach)
+        return;
+    if (const auto opposite = body->FindOpposite(part, position, *touch))
+        Add(*opposite, body, part);
+}
+
+void BodyContacts::FindOnEdges(Lanes position, const BodySurface* body)
+{
+    const auto edge = body->FindEdge(position, kReach);
+    if (!edge)
+        return;
+    Add(*edge, body, kEdges);
+    // A plate has two of them. Pushed by either in turn, cloth would tremble.
+    if (const auto other = body->FindEdge(position, kReach, &*edge))
+        Add(*other, body, kEdges);
 }
 
 float BodyContacts::Push(Particle& particle, float progress, float substep, float edgeDistance,

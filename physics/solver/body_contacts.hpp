@@ -51,6 +51,11 @@ private:
 
     static constexpr int kMostBodies = 4;
 
+    /// The nearest triangle of a part that was found, or -1.
+    int GetTriangle(const BodySurface* body, std::size_t part) const;
+    void FindOnPart(Lanes position, float reach, const BodySurface* body, std::size_t part,
+                    int likelyTriangle);
+    void FindOnEdges(Lanes position, const BodySurface* body);
     void Add(const Touch& touch, const BodySurface* body, std::size_t part);
 
     /// How far away to look for bodies. A vertex is noticed long before it gets this deep into one, unless

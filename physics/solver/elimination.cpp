@@ -234,22 +234,28 @@ void Elimination::Eliminate(const Node& node, Front& front)
     }
 }
 
+template <typename Visit>
+void Elimination::ForTargets(const Node& node, const Visit& visit)
+{
+    for (const int number : node.children)
+    {
+        if (number < 0)
+            continue;
+        const Node& child = nodes_[number];
+        Lanes* const left = places_.data() + child.firstPlace + child.GetPaddedNum();
+        const int* const targets = targets_.data() + child.firstTarget;
+        for (int index = 0; index < child.allNum - child.ownNum; ++index)
+            visit(targets[index], left[index]);
+    }
+}
+
 void Elimination::ReduceNode(const Node& node)
 {
     Lanes* const places = places_.data() + node.firstPlace;
     const int size = node.GetPlacesNum();
     const int padded = node.GetPaddedNum();
     std::fill(places + node.ownNum, places + size, Lanes{});
-    for (const int number : node.children)
-    {
-        if (number < 0)
-            continue;
-        const Node& child = nodes_[number];
-        const Lanes* const left = places_.data() + child.firstPlace + child.GetPaddedNum();
-        const int* const targets = targets_.data() + child.firstTarget;
-        for (int index = 0; index < child.allNum - child.ownNum; ++index)
-            places[targets[index]] += left[index];
-    }
+    ForTargets(node, [&](int target, Lanes& left) { places[target] += left; });
     const Lanes* factors = factors_.data() + node.firstFactor;
     for (int column = 0; column < padded; column += 4)
     {
@@ -313,16 +319,7 @@ void Elimination::ExpandNode(const Node& node)
         own[0] = own[0] * inverses[column] - sums[0] - own[3] * factors[3][0] - own[2] * factors[2][0] -
                  own[1] * factors[1][0];
     }
-    for (const int number : node.children)
-    {
-        if (number < 0)
-            continue;
-        const Node& child = nodes_[number];
-        Lanes* const left = places_.data() + child.firstPlace + child.GetPaddedNum();
-        const int* const targets = targets_.data() + child.firstTarget;
-        for (int index = 0; index < child.allNum - child.ownNum; ++index)
-            left[index] = places[targets[index]];
-    }
+    ForTargets(node, [&](int target, Lanes& left) { left = places[target]; });
 }
 
 } // namespace orvan::physics::solver

@@ -125,7 +125,13 @@ private:
     Front Enter(const Node& node, const Equations& equations, std::vector<int>& placeAt);
     void TakeOver(const Node& child, Front from, Front& front) const;
     void Eliminate(const Node& node, Front& front);
+    /// Calls visit(place, value) for all dependents of a node's children: their places here, and what the
+    /// children have there.
+    template <typename Visit>
+    void ForTargets(const Node& node, const Visit& visit);
+    /// Forward substitution: L z = b.
     void ReduceNode(const Node& node);
+    /// Back substitution: D L^T x = z.
     void ExpandNode(const Node& node);
 
     std::vector<Node> nodes_;

@@ -6,7 +6,9 @@
 namespace orvan::physics::solver
 {
 
+using numeric::geometry::ApexOf;
 using numeric::geometry::MeasureArea;
+using numeric::geometry::NextCorner;
 
 namespace
 {
@@ -79,7 +81,7 @@ void Fabric::Connect(int first, int second, const Link& link)
             own = links.insert(own, Link{.other = other});
         own->length += link.length;
         own->stretch += link.stretch;
-        own->pull += link.pull;
+        own->bend += link.bend;
         own->stiffness += link.stiffness;
     };
     add(first, second);
@@ -105,47 +107,47 @@ void Fabric::Stretch(const ClothMesh& mesh, std::span<const Material> materials)
     }
 }
 
-/// Where cloth is flat, the sum of the hinge's vertices with certain weights is 0. What is left pulls at them
-/// with the same weights.
 void Fabric::Bend(const ClothMesh& mesh, const Hinge& hinge, float stiffness)
 {
-    const float length = lengths_[hinge.edge];
-    float weights[4] = {};
-    float cotangents[2][2];
-    float areas = 0;
-    for (int wing = 0; wing < 2; ++wing)
-    {
-        const auto& [_, triangle, corner] = hinge.sides[wing];
-        const int* const sides = &mesh.sides[triangle].x;
-        float fromEnd = lengths_[sides[(corner + 1) % 3]];
-        float fromStart = lengths_[sides[(corner + 2) % 3]];
-        if (mesh.triangles[triangle][corner] != hinge.vertices[0])
-            std::swap(fromStart, fromEnd);
-        const float area = MeasureArea(length, fromStart, fromEnd);
-        if (area < kLeastArea)
-            return;
-        const float difference = fromStart * fromStart - fromEnd * fromEnd;
-        const float atStart = (length * length + difference) / (4 * area);
-        const float atEnd = (length * length - difference) / (4 * area);
-        weights[0] += atEnd;
-        weights[1] += atStart;
-        weights[2 + wing] = -(atStart + atEnd);
-        cotangents[wing][0] = std::abs(atEnd);
-        cotangents[wing][1] = std::abs(atStart);
-        areas += area;
-    }
-    const float scale = kSquaredSubstep * 6 * std::pow(tuning::kStiffestBend, stiffness) / areas;
+    const std::optional<Wing> wings[] = {MeasureWing(mesh, hinge, 0), MeasureWing(mesh, hinge, 1)};
+    if (!wings[0] || !wings[1])
+        return;
+    // Where cloth is flat, the sum of the vertices with these weights is 0. What is left pulls at them with
+    // the same weights.
+    const auto& [first, second] = wings;
+    const float weights[] = {first->atEnd + second->atEnd, first->atStart + second->atStart,
+                             -(first->atStart + first->atEnd), -(second->atStart + second->atEnd)};
+    const float scale =
+        kSquaredSubstep * 6 * std::pow(tuning::kStiffestBend, stiffness) / (first->area + second->area);
     for (int corner = 0; corner < 4; ++corner)
         for (int other = corner + 1; other < 4; ++other)
             Connect(hinge.vertices[corner], hinge.vertices[other],
-                    {.pull = -scale * weights[corner] * weights[other]});
+                    {.bend = -scale * weights[corner] * weights[other]});
 
     // No sum of four ways is larger than that of their lengths.
-    const float all = cotangents[0][0] + cotangents[0][1] + cotangents[1][0] + cotangents[1][1];
+    const float all = std::abs(first->atEnd) + std::abs(first->atStart) + std::abs(second->atEnd) +
+                      std::abs(second->atStart);
     for (int wing = 0; wing < 2; ++wing)
-        for (int end = 0; end < 2; ++end)
+        for (const auto& [end, cotangent] : {std::pair(0, wings[wing]->atEnd), {1, wings[wing]->atStart}})
             Connect(hinge.vertices[end], hinge.vertices[2 + wing],
-                    {.stiffness = scale * all * cotangents[wing][end]});
+                    {.stiffness = scale * all * std::abs(cotangent)});
+}
+
+std::optional<Fabric::Wing> Fabric::MeasureWing(const ClothMesh& mesh, const Hinge& hinge, int wing) const
+{
+    const auto& [_, triangle, corner] = hinge.sides[wing];
+    const Triangle& sides = mesh.sides[triangle];
+    const float length = lengths_[hinge.edge];
+    float fromEnd = lengths_[sides[NextCorner(corner)]];
+    float fromStart = lengths_[sides[ApexOf(corner)]];
+    if (mesh.triangles[triangle][corner] != hinge.vertices[0])
+        std::swap(fromStart, fromEnd);
+    const float area = MeasureArea(length, fromStart, fromEnd);
+    if (area < kLeastArea)
+        return std::nullopt;
+    const float difference = fromStart * fromStart - fromEnd * fromEnd;
+    return Wing{(length * length + difference) / (4 * area), (length * length - difference) / (4 * area),
+                area};
 }
 
 void Fabric::Pack()
@@ -169,14 +171,14 @@ void Fabric::Pack()
                 four.others[lane] = link.other;
                 four.lengths[lane] = link.length;
                 four.stretch[lane] = link.stretch;
-                four.pull[lane] = link.pull;
+                four.bend[lane] = link.bend;
             }
         }
     }
     firsts_.push_back({static_cast<int>(packed_.size()), 0});
 }
 
-Lanes Fabric::ComputeImpulse(int vertex, const Lanes* positions) const
+Lanes Fabric::ComputePull(int vertex, const Lanes* positions) const
 {
     const Lanes position = positions[vertex];
     const auto& [first, others] = firsts_[vertex];
@@ -184,10 +186,10 @@ Lanes Fabric::ComputeImpulse(int vertex, const Lanes* positions) const
     Lanes sum = {};
     for (int index = first; index < last; ++index)
     {
-        const auto& [ends, rest, stretch, pull] = packed_[index];
+        const auto& [ends, rest, stretch, bend] = packed_[index];
         const Lanes ways[] = {positions[ends[0]] - position, positions[ends[1]] - position,
                               positions[ends[2]] - position, positions[ends[3]] - position};
-        Lanes factor = pull;
+        Lanes factor = bend;
         if (index < others)
         {
             Lanes x = ways[0] * ways[0];

@@ -4,6 +4,8 @@
 #include "physics/solver/lanes.hpp"
 #include "physics/solver/solver.hpp"
 
+#include <optional>
+
 namespace orvan::physics::solver
 {
 
@@ -34,7 +36,7 @@ public:
     std::span<const float> GetLengths() const { return lengths_; }
 
     /// What the links do to a vertex in a sub-step of the longest time: a mass times a way.
-    Lanes ComputeImpulse(int vertex, const Lanes* positions) const;
+    Lanes ComputePull(int vertex, const Lanes* positions) const;
 
     /// How stiff links have to seem, or a step would go too far: a mass for each pair of neighbours, in the
     /// order of the lists.
@@ -48,7 +50,7 @@ private:
         float length = 0;
         /// Against a change of length, and without a length.
         float stretch = 0;
-        float pull = 0;
+        float bend = 0;
         /// How stiff it is at the most.
         float stiffness = 0;
     };
@@ -59,7 +61,7 @@ private:
         int others[4];
         Lanes lengths;
         Lanes stretch;
-        Lanes pull;
+        Lanes bend;
     };
 
     /// Where the links of a vertex begin, and the first ones that don't stretch.
@@ -69,10 +71,20 @@ private:
         int others;
     };
 
+    /// A triangle at a folding edge: the cotangents of its angles at the edge's ends, and its area.
+    struct Wing
+    {
+        float atStart;
+        float atEnd;
+        float area;
+    };
+
     void MeasureRest(const ClothMesh& mesh, std::span<const float> lengths);
     void Connect(int first, int second, const Link& link);
     void Stretch(const ClothMesh& mesh, std::span<const Material> materials);
     void Bend(const ClothMesh& mesh, const Hinge& hinge, float stiffness);
+    /// Nothing for a triangle without an area.
+    std::optional<Wing> MeasureWing(const ClothMesh& mesh, const Hinge& hinge, int wing) const;
     void Pack();
 
     std::vector<float> areas_;

@@ -373,7 +373,7 @@ void Simulation::SolveFabric(const Substep& substep)
             {
                 if (vertices[vertex][3] == 0)
                     return (previous[vertex] - vertices[vertex]) * kPinnedMass;
-                return fabric.ComputeImpulse(vertex, vertices) * share + pulls[vertex];
+                return fabric.ComputePull(vertex, vertices) * share + pulls[vertex];
             },
             [=](int vertex, Lanes way)
             {

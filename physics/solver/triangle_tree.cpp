@@ -15,6 +15,18 @@ float MeasureHeight(Lanes point, const numeric::Triangle& triangle, std::span<co
     return std::abs(Dot(point - positions[triangle.x], Normalized(ComputeNormal(triangle, positions))));
 }
 
+/// Three times the middle of a triangle.
+Lanes SumCorners(const numeric::Triangle& triangle, std::span<const Lanes> positions)
+{
+    return positions[triangle.x] + positions[triangle.y] + positions[triangle.z];
+}
+
+int FindLongest(Lanes extent)
+{
+    const int axis = extent[1] > extent[0];
+    return extent[2] > extent[axis] ? 2 : axis;
+}
+
 std::array<Lanes, 4> Transpose(Lanes first, Lanes second, Lanes third, Lanes fourth)
 {
     _MM_TRANSPOSE4_PS(first, second, third, fourth);
@@ -84,49 +96,37 @@ void Try(int triangle, Nearest& nearest, Lanes point, const Faces& faces)
 
 TriangleTree::TriangleTree(std::vector<int> members, const Faces& faces) : members_(std::move(members))
 {
-    const auto& [triangles, positions] = faces;
     const int count = static_cast<int>(members_.size());
     int size = 4;
     for (; size < count; size *= 4)
         firstLeaf_ = 4 * firstLeaf_ + 1;
     boxes_.resize(firstLeaf_ / 4 + (count + 3) / 4);
-
-    const auto middleOf = [&](int member)
-    {
-        const auto& [a, b, c] = triangles[member];
-        return positions[a] + positions[b] + positions[c];
-    };
-    // Nodes of this size are full, but for the last one.
-    const auto split = [&](const auto& self, int first, int last, int nodeSize) -> void
-    {
-        while (nodeSize >= last - first)
-            nodeSize /= 4;
-        if (nodeSize < 4)
-            return;
-        const auto begin = members_.begin();
-        Lanes low = middleOf(begin[first]);
-        Lanes high = low;
-        std::for_each(begin + first, begin + last,
-                      [&](int member)
-                      {
-                          low = _mm_min_ps(low, middleOf(member));
-                          high = _mm_max_ps(high, middleOf(member));
-                      });
-        const Lanes extent = high - low;
-        int axis = extent[1] > extent[0];
-        if (extent[2] > extent[axis])
-            axis = 2;
-        const int nodesNum = (last - first + nodeSize - 1) / nodeSize;
-        const int middle = first + (nodesNum + 1) / 2 * nodeSize;
-        std::nth_element(
-            begin + first, begin + middle, begin + last,
-            [&](int left, int right)
-            { return std::pair(middleOf(left)[axis], left) < std::pair(middleOf(right)[axis], right); });
-        self(self, first, middle, nodeSize);
-        self(self, middle, last, nodeSize);
-    };
-    split(split, 0, count, size);
+    Sort(members_, size, faces);
     Refit(faces);
+}
+
+void TriangleTree::Sort(std::span<int> members, int nodeSize, const Faces& faces)
+{
+    const int count = static_cast<int>(members.size());
+    while (nodeSize >= count)
+        nodeSize /= 4;
+    if (nodeSize < 4)
+        return;
+    const auto getMiddle = [&](int member) { return SumCorners(faces.triangles[member], faces.positions); };
+    Lanes low = getMiddle(members.front());
+    Lanes high = low;
+    for (const int member : members)
+    {
+        low = _mm_min_ps(low, getMiddle(member));
+        high = _mm_max_ps(high, getMiddle(member));
+    }
+    const int axis = FindLongest(high - low);
+    const int nodesNum = (count + nodeSize - 1) / nodeSize;
+    const int middle = (nodesNum + 1) / 2 * nodeSize;
+    std::ranges::nth_element(members, members.begin() + middle, {},
+                             [&](int member) { return std::pair(getMiddle(member)[axis], member); });
+    Sort(members.first(middle), nodeSize, faces);
+    Sort(members.subspan(middle), nodeSize, faces);
 }
 
 TriangleTree::Box TriangleTree::Enclose(const Boxes& boxes)
@@ -210,9 +210,7 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, con
                 return entry.node;
         return -1;
     };
-    const Lanes x = Lanes{} + point[0];
-    const Lanes y = Lanes{} + point[1];
-    const Lanes z = Lanes{} + point[2];
+    const Lanes place[] = {Lanes{} + point[0], Lanes{} + point[1], Lanes{} + point[2]};
     for (int node = 0; node >= 0;)
     {
         if (node >= firstLeaf_)
@@ -224,12 +222,13 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, con
             continue;
         }
         const auto& [low, high] = boxes_[node];
-        const auto measure = [&](int axis, Lanes place)
+        const auto measure = [&](int axis)
         {
-            const Lanes outside = _mm_max_ps(_mm_max_ps(low[axis] - place, place - high[axis]), Lanes{});
+            const Lanes outside =
+                _mm_max_ps(_mm_max_ps(low[axis] - place[axis], place[axis] - high[axis]), Lanes{});
             return outside * outside;
         };
-        const Lanes squares = measure(0, x) + measure(1, y) + measure(2, z);
+        const Lanes squares = measure(0) + measure(1) + measure(2);
         const Lanes limit = Lanes{} + nearest.squaredDistance * kTie;
         unsigned near = select(node) & _mm_movemask_ps(_mm_cmplt_ps(squares, limit));
         if (near == 0)

@@ -81,6 +81,10 @@ private:
 
     static constexpr Box kNowhere = {{1e30f, 1e30f, 1e30f, 0}, {-1e30f, -1e30f, -1e30f, 0}};
 
+    /// Puts triangles that are near each other into the same node. Nodes of this size are full, but for the
+    /// last one.
+    static void Sort(std::span<int> members, int nodeSize, const Faces& faces);
+
     static Box Enclose(const Boxes& boxes);
 
     /// Puts boxes around the nodes, from those that getBox(member) returns.

@@ -17,7 +17,7 @@ struct System
     std::vector<float> inverseMasses;
     std::vector<float> anchors;
     std::vector<float> stiffness;
-    std::vector<Lanes> impulses;
+    std::vector<Lanes> pulls;
 };
 
 /// Masses, anchors and stiffness that differ by orders of magnitude. Every seventh vertex stays where it is.
@@ -38,7 +38,7 @@ System MakeSystem(int count, const std::vector<numeric::Edge>& edges)
     {
         system.inverseMasses.push_back(vertex % 7 == 3 ? 0 : std::pow(10.0f, exponent(random)));
         system.anchors.push_back(vertex % 5 == 0 ? std::pow(10.0f, exponent(random)) : 0);
-        system.impulses.push_back(Lanes{exponent(random), exponent(random), exponent(random), 0});
+        system.pulls.push_back(Lanes{exponent(random), exponent(random), exponent(random), 0});
     }
     std::ranges::stable_sort(values, {}, &std::pair<int, float>::first); // as the lists are
     for (const auto& [vertex, value] : values)
@@ -48,8 +48,8 @@ System MakeSystem(int count, const std::vector<numeric::Edge>& edges)
 
 std::vector<Lanes> Solve(Elimination& elimination, const System& system)
 {
-    std::vector<Lanes> ways(system.impulses.size());
-    elimination.Solve([&](int vertex) { return system.impulses[vertex]; },
+    std::vector<Lanes> ways(system.pulls.size());
+    elimination.Solve([&](int vertex) { return system.pulls[vertex]; },
                       [&](int vertex, Lanes way) { ways[vertex] = way; });
     return ways;
 }
@@ -64,7 +64,7 @@ std::vector<Lanes> FactorAndSolve(const System& system)
 /// By Gauss, with every number there is.
 std::vector<std::array<double, 3>> SolveDensely(const System& system)
 {
-    const int count = static_cast<int>(system.impulses.size());
+    const int count = static_cast<int>(system.pulls.size());
     std::vector rows(count, std::vector<double>(count + 3));
     for (int vertex = 0, next = 0; vertex < count; ++vertex)
     {
@@ -79,7 +79,7 @@ std::vector<std::array<double, 3>> SolveDensely(const System& system)
             ++next;
         }
         for (int axis = 0; axis < 3; ++axis)
-            row[count + axis] = moves ? system.impulses[vertex][axis] : 0;
+            row[count + axis] = moves ? system.pulls[vertex][axis] : 0;
     }
     for (int pivot = 0; pivot < count; ++pivot)
         for (int row = 0; row < count; ++row)
@@ -184,7 +184,7 @@ TEST(Elimination, StaysSmallAndStableWhereEverythingIsEntangled)
                      std::vector(pairs.size(), 100.0f),
                      {}};
     for (int vertex = 0; vertex < kCount; ++vertex)
-        system.impulses.push_back(Lanes{vertex % 2 ? 1.0f : -1.0f, 1, 0, 0});
+        system.pulls.push_back(Lanes{vertex % 2 ? 1.0f : -1.0f, 1, 0, 0});
     // It may go less far than it should, but never farther.
     for (const Lanes way : FactorAndSolve(system))
     {
