@@ -1,5 +1,7 @@
 #include "physics/solver/body_contacts.hpp"
 
+#include "physics/solver/tuning.hpp"
+
 namespace orvan::physics::solver
 {
 
@@ -111,12 +113,11 @@ void BodyContacts::FindOnEdges(Lanes position, const BodySurface* body)
 float BodyContacts::Push(Particle& particle, float progress, float substep, float edgeDistance,
                          const Material& material) const
 {
-    constexpr float kOpposite = -0.9f;
     const auto measure = [&](const Contact& body)
     { return Dot(particle.position - body.point - body.motion * progress, body.normal); };
     float distance = GetBodyDistance(material);
     if (bodiesNum_ > 1 && !bodies_[0].isEdge && !bodies_[1].isEdge &&
-        Dot(bodies_[0].normal, bodies_[1].normal) < kOpposite)
+        Dot(bodies_[0].normal, bodies_[1].normal) < tuning::kSqueezing)
         distance = std::min(distance, (measure(bodies_[0]) + measure(bodies_[1])) / 2); // squeezed in between
 
     // Between two edges, there may be no place that is far enough away from both.

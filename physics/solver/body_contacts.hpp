@@ -15,6 +15,10 @@ struct Particle
 };
 
 /// What a vertex may run into in the course of a step. Bodies don't give way.
+///
+/// A vertex that is too deep by d is projected out, and friction holds back its slip s along the surface: all
+/// of it if |s| < mu_s d, else mu_d d of it. Its place before is moved along, so that this doesn't make it
+/// faster. All of this is from Macklin et al., "Unified particle physics for real-time applications", 2014.
 class BodyContacts
 {
 public:

@@ -3,6 +3,7 @@
 #include "numeric/geometry/bounds.hpp"
 #include "numeric/geometry/sets.hpp"
 #include "numeric/geometry/sides.hpp"
+#include "physics/solver/tuning.hpp"
 
 #include <array>
 #include <numeric>
@@ -52,11 +53,10 @@ std::vector<int> NumberPlaces(std::span<const Vector3> positions)
 
 bool IsSmooth(const Side& first, const Side& second, const Faces& faces)
 {
-    constexpr float kSmoothest = 0.5f; // the cosine of 60 degrees
     const auto& [triangles, positions] = faces;
     const Lanes firstNormal = Normalized(ComputeNormal(triangles[first.triangle], positions));
     const Lanes secondNormal = Normalized(ComputeNormal(triangles[second.triangle], positions));
-    return !(Dot(firstNormal, secondNormal) < kSmoothest);
+    return !(Dot(firstNormal, secondNormal) < tuning::kSharpEdge);
 }
 
 /// Whether the edge stands out.
@@ -254,10 +254,8 @@ Carriage BodySurface::FindCarriage(Lanes point, Lanes origin) const
 
 std::optional<Touch> BodySurface::Find(std::size_t part, Lanes point, float reach, int likelyTriangle) const
 {
-    // Behind a sheet, there is no inside to come out of.
-    constexpr float kDeepestOfOpenParts = 20;
     if (!parts_[part].isClosed)
-        reach = std::min(reach, kDeepestOfOpenParts);
+        reach = std::min(reach, tuning::kDeepestInSheet);
     Nearest nearest = {.squaredDistance = reach * reach};
     if (numeric::geometry::IsInside(likelyTriangle, triangles_.size()))
         Try(likelyTriangle, nearest, point, GetStart());

@@ -32,7 +32,11 @@ struct Carriage
     std::array<Lanes, 4> columns = {};
 };
 
-/// The surface of a body, made of any triangles, while it moves.
+/// The surface of a body, made of any triangles, while it moves: a signed distance to a mesh.
+///
+/// The sign is that of the nearest triangle's plane. Where several triangles have the nearest point in
+/// common, it's the plane that is farthest away, which takes the place of pseudonormals (Bærentzen and Aanæs,
+/// "Signed distance computation using the angle weighted pseudonormal", 2005).
 ///
 /// Vertices at the same place are one. Parts that aren't connected may reach into each other.
 class BodySurface

@@ -8,9 +8,13 @@ namespace orvan::physics::solver
 {
 
 /// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says,
-/// and more where they touch cloth.
+/// and more where they touch cloth: a viscosity, explicit in time. With the neighbours j of vertex i,
 ///
-/// This would slow down how a piece of cloth turns as a whole, which it gets back.
+///     v_i += 1 / m_i sum min(s_i, s_j) (v_j - v_i)
+///
+/// This would slow down how a piece of cloth turns as a whole, which it gets back. Its angular velocity comes
+/// from the angular momentum that was lost and the tensor of inertia, as in the damping of Müller et al.,
+/// "Position based dynamics", 2007.
 class Calming
 {
 public:
@@ -28,7 +32,7 @@ private:
     /// The vertices of each piece, which has no edge in common with the others.
     Lists pieces_;
     std::vector<Lanes> before_;
-    /// How much of its momentum a vertex gives to each neighbour at the most.
+    /// How much of its momentum a vertex gives to each neighbour at the most, s, as a mass.
     std::vector<float> shares_;
 };
 

@@ -16,8 +16,6 @@ constexpr int kBlockSize = 256;
 constexpr int kCubesNum = 1024;
 /// What is farther apart than the distance to keep by this much now, and after a step, is no contact.
 constexpr float kRoom = 0.2f;
-/// How far apart edges are that may meet.
-constexpr float kEdgeReach = 0.8f;
 
 /// The distance that a vertex keeps from another cloth, or from its own.
 float GetDistance(const ClothState& cloth, const ClothState& other, const Material& material)
@@ -126,9 +124,8 @@ bool IsOnBorder(const Meeting& meeting, const ClothState& cloth)
 /// Whether all normals are so close to each other that cloth can't be folded onto itself.
 bool IsNearlyFlat(std::span<const Lanes> normals)
 {
-    constexpr float kLeastCosine = 0.75f;
     const Lanes mean = Normalized(std::accumulate(normals.begin(), normals.end(), Lanes{}));
-    return std::ranges::all_of(normals, [&](Lanes normal) { return Dot(normal, mean) > kLeastCosine; });
+    return std::ranges::all_of(normals, [&](Lanes normal) { return Dot(normal, mean) > tuning::kFlat; });
 }
 
 } // namespace
@@ -322,7 +319,7 @@ std::optional<ClothContacts::Contact> ClothContacts::FindAtEdge(const Vertices& 
     const Material& material = cloth.materials[start - cloth.first];
     const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
     std::optional<Contact> nearest;
-    float least = kEdgeReach * kEdgeReach;
+    float least = tuning::kEdgeReach * tuning::kEdgeReach;
     const auto visit = [&, start = start, end = end](int otherStart, int otherEnd)
     {
         const auto meeting = MeetEdges({start, end, otherStart, otherEnd}, all.positions);

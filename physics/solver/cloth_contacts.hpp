@@ -10,6 +10,21 @@ namespace orvan::physics::solver
 
 /// Keeps cloth from going through other cloth and through itself.
 ///
+/// Vertices meet triangles, and edges meet edges, before they touch (Bridson et al., "Robust treatment of
+/// collisions, contact and friction for cloth animation", 2002). An overlap that is new is undone at once.
+/// What is left of it and of the motion goes into a force that lasts: the multiplier of an augmented
+/// Lagrangian with Coulomb friction (Simo and Laursen, "An augmented Lagrangian treatment of contact problems
+/// involving friction", 1992). In each sub-step of the time h, the force f becomes
+///
+///     f h^2 = P(f h^2 + (c n - a u) / w)
+///
+/// with the normal n, the way u of one side against the other, c what is to be undone of an overlap or given
+/// back at a gap, a the tuning's `kForceShare`, and w the inverse mass of the contact. P cuts it down to the
+/// cone of friction, |f_t| <= mu f_n. Unlike there, c gets less as the force grows up to a limit.
+///
+/// Contacts are worked on one after the other, a Gauss-Seidel method, and by colours on all threads: those in
+/// cubes of the same colour have no vertex in common.
+///
 /// Whatever pushes one side of a contact away pushes the other side back as much. Vertices are numbered
 /// through all cloths.
 class ClothContacts

@@ -2,7 +2,6 @@
 
 #include "numeric/geometry/bounds.hpp"
 #include "physics/solver/surroundings.hpp"
-#include "physics/solver/tuning.hpp"
 
 #include <set>
 
@@ -153,11 +152,10 @@ void ClothState::Grip(int vertex, const GripSettings& settings, const Lanes* pos
 
 void ClothState::GripState::Advance(float seconds)
 {
-    constexpr float kGreatestVelocity = 500;
     start = end;
     const Lanes way = target - start;
     const float length = Length(way);
-    end += way * std::min(1.0f, kGreatestVelocity * seconds / std::max(length, 1e-6f));
+    end += way * std::min(1.0f, tuning::kGripSpeed * seconds / std::max(length, 1e-6f));
 }
 
 std::vector<float> ClothState::ComputeTensions(const Lanes* positions) const
@@ -188,7 +186,7 @@ float ClothState::GetInverseMass(int vertex) const
     constexpr float kLeastArea = 1e-4f;
     const bool isFree = !mesh_.trianglesAt[vertex].empty();
     return isFree ? materials[vertex].inverseMass /
-                        (kSurfaceDensity * std::max(fabric_.GetAreas()[vertex], kLeastArea))
+                        (tuning::kSurfaceDensity * std::max(fabric_.GetAreas()[vertex], kLeastArea))
                   : 0;
 }
 
@@ -213,9 +211,9 @@ std::vector<int> ClothState::GetLoadPlaces() const
 
 float ClothState::GetLeastHeight(int vertex) const
 {
-    constexpr float kRoom = 0.05f;
     const Material& material = materials[vertex];
-    return GetBodyDistance(material) + GetClothDistance(material) * static_cast<float>(under.size()) + kRoom;
+    return GetBodyDistance(material) + GetClothDistance(material) * static_cast<float>(under.size()) +
+           tuning::kLayerRoom;
 }
 
 } // namespace orvan::physics::solver

@@ -3,24 +3,22 @@
 #include "physics/solver/calming.hpp"
 #include "physics/solver/elimination.hpp"
 #include "physics/solver/fabric.hpp"
+#include "physics/solver/tuning.hpp"
 
 #include <optional>
 
 namespace orvan::physics::solver
 {
 
-/// Of usual cloth, in g/cm^2.
-inline constexpr float kSurfaceDensity = 0.018f;
-
 /// How far the middle of a cloth stays away from bodies, and from cloth under it.
 constexpr float GetBodyDistance(const Material& material)
 {
-    return 0.25f + material.thickness;
+    return tuning::kBodyDistance + material.thickness;
 }
 
 constexpr float GetClothDistance(const Material& material)
 {
-    return 0.15f + material.thickness;
+    return tuning::kClothDistance + material.thickness;
 }
 
 /// In the fabric, what is pinned is just heavy, in g.

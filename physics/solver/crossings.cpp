@@ -48,7 +48,6 @@ std::optional<Piercing> Pierce(Lanes start, Lanes end, Lanes a, Lanes b, Lanes c
 Lanes FindDirection(const ClothState& cloth, int edge, Lanes normal, std::span<const Lanes> positions)
 {
     constexpr float kLeastCosine = 0.05f;
-    constexpr float kStraight = 0.3f;
     const ClothMesh& mesh = cloth.GetMesh();
     const auto& [start, end] = mesh.edges[edge];
     const Lanes* const own = positions.data() + cloth.first;
@@ -67,7 +66,7 @@ Lanes FindDirection(const ClothState& cloth, int edge, Lanes normal, std::span<c
     const float cosine = Dot(along, normal);
     const float divisor = std::copysign(std::max(std::abs(cosine), kLeastCosine), cosine);
     const Lanes direction = WithoutMass(inwards - normal * (Dot(along, inwards) / divisor));
-    return direction / std::sqrt(Dot(direction, direction) + kStraight * kStraight);
+    return direction / std::sqrt(Dot(direction, direction) + tuning::kBentCrossing * tuning::kBentCrossing);
 }
 
 } // namespace

@@ -7,7 +7,7 @@ namespace orvan::physics::solver
 
 using numeric::geometry::Lists;
 
-/// Vertices that hold two parts of a mesh together, or a part that is too small to be halved.
+/// Vertices that hold two parts of a mesh together, a separator, or a part that is too small to be halved.
 struct Joint
 {
     std::vector<int> vertices;
@@ -17,7 +17,11 @@ struct Joint
     int first = 0;
 };
 
-/// Halves a mesh again and again. Children come before their parents, and the whole mesh's joint is the last.
+/// Halves a mesh again and again: nested dissection (George, "Nested dissection of a regular finite element
+/// mesh", 1973). It is cut across the way between two ends that are far apart (George and Liu, "An
+/// implementation of a pseudoperipheral node finder", 1979). This takes O(n log n) steps for n vertices.
+///
+/// Children come before their parents, and the whole mesh's joint is the last.
 ///
 /// No joint has more vertices than one of a surface would. Where a mesh is more entangled than that, a few
 /// neighbours are in different parts.

@@ -8,14 +8,17 @@
 namespace orvan::physics::solver
 {
 
-/// Solves equations between the vertices of a mesh and their neighbours, directly.
+/// Solves equations between the vertices of a mesh and their neighbours, directly: a sparse Cholesky
+/// factorization L D L^T = M + A + K, with masses M, anchors A, and K the graph Laplacian of the stiffness.
 ///
-/// What is left when the mesh has been halved again and again is eliminated first, and the vertices between
-/// two halves after them, so that all threads have something to do. Results don't depend on how many there
-/// are.
+/// It is multifrontal (Duff and Reid, "The multifrontal solution of indefinite sparse symmetric linear
+/// equations", 1983), over a nested dissection: what is left when the mesh has been halved again and again is
+/// eliminated first, and the vertices between two halves after them, so that all threads have something to
+/// do. Results don't depend on how many there are. With n vertices of a surface, factoring takes O(n^1.5)
+/// steps, and solving as many as there are factors, O(n log n).
 ///
-/// Any mesh will do. Where one is so entangled that all would depend on all, neighbours in different parts
-/// only slow each other down.
+/// Any mesh will do. Where one is so entangled that all would depend on all, the factors are only those of a
+/// stiffer matrix: neighbours in different parts slow each other down.
 class Elimination
 {
 public:
@@ -56,7 +59,7 @@ public:
     }
 
 private:
-    /// Vertices that are eliminated together.
+    /// Vertices that are eliminated together, a supernode.
     struct Node
     {
         /// The first one below it. All from there to it are its branch.

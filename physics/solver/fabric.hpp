@@ -9,9 +9,15 @@
 namespace orvan::physics::solver
 {
 
-/// What keeps a cloth's edges at their lengths, its surface smooth, and its fasteners closed.
+/// What keeps a cloth's edges at their lengths and its surface smooth.
 ///
-/// All of it are links between two vertices, so that what one of them gains, the other one loses.
+/// Edges are springs. Bends are quadratic (Bergou et al., "A quadratic bending model for inextensible
+/// surfaces", 2006): a hinge with the area A of both triangles has the energy
+///
+///     3 k / A |sum w_i x_i|^2
+///
+/// with w from the cotangents of the angles at its edge. All of it comes down to links between two vertices,
+/// so that what one of them gains, the other one loses.
 class Fabric
 {
 public:
@@ -23,7 +29,7 @@ public:
         std::span<const Material> materials;
         /// The edges of pleats, which don't straighten themselves.
         std::span<const Edge> folded;
-        /// Pairs of vertices.
+        /// Pairs of vertices that something else holds together. Only their stiffness counts here.
         std::span<const Edge> fasteners;
     };
 
@@ -39,7 +45,7 @@ public:
     Lanes ComputePull(int vertex, const Lanes* positions) const;
 
     /// How stiff links have to seem, or a step would go too far: a mass for each pair of neighbours, in the
-    /// order of the lists.
+    /// order of the lists. It doesn't depend on positions.
     std::vector<float> GetStiffness(const Lists& neighbours) const;
 
 private:

@@ -1,5 +1,7 @@
 #include "physics/solver/pleats.hpp"
 
+#include "physics/solver/tuning.hpp"
+
 #include <numbers>
 
 namespace orvan::physics::solver
@@ -8,7 +10,6 @@ namespace orvan::physics::solver
 void Fold(const Pleat& pleat, Lanes* positions)
 {
     constexpr float kPi = std::numbers::pi_v<float>;
-    constexpr float kMostAtOnce = 0.1f;
 
     const Lanes start = positions[pleat.start];
     const Lanes end = positions[pleat.end];
@@ -28,7 +29,7 @@ void Fold(const Pleat& pleat, Lanes* positions)
     const float sine = Dot(Cross(secondNormal, firstNormal), edge) / length;
     const float fold = std::atan2(sine, Dot(firstNormal, secondNormal));
     const float missing = std::remainder(kPi - pleat.angle - fold, 2 * kPi);
-    const float turn = std::clamp(missing, -kMostAtOnce, kMostAtOnce);
+    const float turn = std::clamp(missing, -tuning::kMostFold, tuning::kMostFold);
 
     // How the fold grows with each vertex.
     const Lanes firstSlope = firstNormal * (length / firstSquare);
@@ -43,13 +44,13 @@ void Fold(const Pleat& pleat, Lanes* positions)
                                             {pleat.end, endSlope},
                                             {pleat.firstApex, firstSlope},
                                             {pleat.secondApex, secondSlope}};
-    float resistance = 0;
+    float inverseMass = 0;
     for (const auto& [vertex, slope] : slopes)
-        resistance += positions[vertex][3] * Dot(slope, slope);
-    if (resistance == 0)
+        inverseMass += positions[vertex][3] * Dot(slope, slope);
+    if (inverseMass == 0)
         return;
     for (const auto& [vertex, slope] : slopes)
-        positions[vertex] += WithoutMass(slope) * (positions[vertex][3] * turn / resistance);
+        positions[vertex] += WithoutMass(slope) * (positions[vertex][3] * turn / inverseMass);
 }
 
 } // namespace orvan::physics::solver

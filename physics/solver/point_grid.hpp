@@ -11,9 +11,11 @@
 namespace orvan::physics::solver
 {
 
-/// Finds points near another one.
+/// Finds points near another one: a uniform grid, whose points are sorted by cells.
 ///
-/// Space is a grid that repeats itself, so that memory is limited however far points are apart.
+/// The grid repeats itself, so that memory is limited however far points are apart. This is spatial hashing
+/// (Teschner et al., "Optimized spatial hashing for collision detection of deformable objects", 2003) with a
+/// hash that keeps cells side by side together. Building it takes O(n) steps.
 class PointGrid
 {
 public:

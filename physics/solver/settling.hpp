@@ -8,7 +8,7 @@
 namespace orvan::physics::solver
 {
 
-/// Lets cloth come to rest that only stirs on the spot.
+/// Lets cloth come to rest that only stirs on the spot, as physics engines let bodies sleep.
 ///
 /// Folds that are pressed together have no place where all forces cancel out, and would tremble or creep for
 /// ever. What hasn't gone far for a while is slowed down until it stops, and costs nothing from then on. So

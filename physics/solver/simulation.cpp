@@ -402,8 +402,8 @@ void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int
 {
     if (contacts[vertex].IsEmpty() && !substep.floor)
         return;
-    // Threads over a sharp edge are straight. They don't cut into it when their ends are this far away.
-    const float edgeDistance = std::clamp(0.6f * cloth.GetMeanLength(), 0.375f, 1.5f);
+    const float edgeDistance = std::clamp(tuning::kEdgeDistance * cloth.GetMeanLength(),
+                                          tuning::kLeastEdgeDistance, tuning::kMostEdgeDistance);
     Material material = cloth.materials[vertex - cloth.first];
     if (!substep.hasWeight)
         material.dynamicFriction = material.staticFriction = 0;

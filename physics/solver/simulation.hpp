@@ -6,9 +6,20 @@
 
 // How cloth is simulated
 //
-// The fabric is solved directly. In each sub-step, one linear system tells where all vertices of a cloth go
-// under all forces at once, with a matrix that is factored beforehand. So it makes no difference how fine a
-// mesh is or how irregular: cloth hangs by its stiffness, and not by how often it is worked on.
+// Time is integrated implicitly, as usual for cloth (Baraff and Witkin, "Large steps in cloth simulation",
+// 1998), but with a matrix that doesn't depend on positions and is factored beforehand (Liu et al., "Fast
+// simulation of mass-spring systems", 2013). From y, where vertices would fly to without the fabric, they
+// come to
+//
+//     x = y + (M + A + h^2 K)^-1 (h^2 f(y) + p)
+//
+// with the masses M, the sub-step h, the fabric's forces f and its greatest stiffness K, the pulls p of all
+// else, and the stiffness A of what draws vertices to places of their own. The matrix is that of the longest
+// sub-step for shorter ones, too. One such step is enough, as sub-steps are short (Macklin et al., "Small
+// steps in physics simulation", 2019).
+//
+// So all vertices of a cloth learn of all forces at once, and it makes no difference how fine a mesh is or
+// how irregular: cloth hangs by its stiffness, and not by how often it is worked on.
 //
 // A call of `Solver::Step` is split into steps of up to `kStep`, in which bodies move and are sought, and a
 // step into sub-steps of up to `kSubstep`:

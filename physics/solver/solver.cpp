@@ -147,8 +147,6 @@ public:
     /// Goes on by a short time. Returns whether the body has jumped, and would tear up what it wears.
     bool Advance(float seconds)
     {
-        constexpr float kShortestJump = 3;
-        constexpr float kGreatestVelocity = 1500;
         previous_ = positions_;
         if (remaining_ > 0)
         {
@@ -161,7 +159,7 @@ public:
             return false;
         surface_.Move(positions_);
         return std::exchange(isPutElsewhere_, false) ||
-               surface_.GetLongestWay() > std::max(kShortestJump, kGreatestVelocity * seconds);
+               surface_.GetLongestWay() > std::max(tuning::kJump, tuning::kJumpSpeed * seconds);
     }
 
     /// Is where it is, without having moved there.
@@ -419,9 +417,9 @@ public:
              [&](int vertex)
              {
                  const float inverseMass = state_.materials[vertex].inverseMass;
-                 return inverseMass > 0
-                            ? simulation_.pushes[state_.first + vertex] * kSurfaceDensity / inverseMass
-                            : 0;
+                 return inverseMass > 0 ? simulation_.pushes[state_.first + vertex] *
+                                              tuning::kSurfaceDensity / inverseMass
+                                        : 0;
              });
     }
 

@@ -18,6 +18,7 @@ struct Nearest
     float squaredDistance = 0;
 };
 
+/// The nearest point of a triangle by its Voronoi regions (Ericson, "Real-time collision detection", 2005).
 /// Its distance may be no number if the triangle has no area.
 Nearest FindNearest(Lanes point, Lanes a, Lanes b, Lanes c);
 
@@ -41,6 +42,11 @@ inline constexpr float kTie = 1 + 1e-5f;
 void Try(int triangle, Nearest& nearest, Lanes point, const Faces& faces);
 
 /// Finds triangles near a point, however large they are, while they move.
+///
+/// This is a bounding volume hierarchy: a tree of boxes along the axes, which is built once and then only
+/// refitted (van den Bergen, "Efficient collision detection of complex deformable models using AABB trees",
+/// 1997). Each node has four children, whose boxes are tried at once. Refitting takes O(n) steps, and a
+/// search about O(log n).
 class TriangleTree
 {
 public:

@@ -1,6 +1,7 @@
 #pragma once
 
-// What the simulation is tuned with, and what breaks without it. Lengths are in cm, times in s, masses in g.
+// What cloth is tuned with, and what breaks without it where that is known. Lengths are in cm, times in s,
+// masses in g. What only guards a computation, limits a search or divides work stands where it is used.
 //
 // Runs are chaotic: whoever changes one of these should look at all cases of `bench/cloth_solver.cpp`.
 
@@ -28,6 +29,8 @@ inline constexpr float kRest = 0.01f;
 
 // Fabric
 
+/// Of usual cloth, in g/cm^2.
+inline constexpr float kSurfaceDensity = 0.018f;
 /// The pull of an edge with a stiffness of 1 and of 0 that is twice as long as at rest, in a square grid.
 /// More makes a blouse tremble, and less lets a metre of cloth hang down by more than a centimetre.
 inline constexpr float kStiffest = 1e5f;
@@ -41,6 +44,10 @@ inline constexpr float kStiffestBend = 400;
 /// drawn near, not shot. A hand's pull on a button then opens it by less than 0.1.
 inline constexpr float kFastened = 1e7f;
 inline constexpr float kFastenedWay = 0.05f;
+/// How far a pleat turns in a sub-step at most, in radians.
+inline constexpr float kMostFold = 0.1f;
+/// How fast a hand draws what it holds, in cm/s.
+inline constexpr float kGripSpeed = 500;
 
 // Air
 
@@ -51,8 +58,41 @@ inline constexpr float kDragAcross = 6;
 /// hundredth of the weight would already keep them in wrong places.
 inline constexpr float kDryDrag = 6;
 
+// Contacts of cloth with bodies
+
+/// How far the middle of a cloth without thickness stays away from bodies.
+inline constexpr float kBodyDistance = 0.25f;
+/// What a snapped cloth leaves free on a body, besides the room for all layers under it.
+inline constexpr float kLayerRoom = 0.05f;
+/// How far it stays away from sharp edges, in edges of the cloth, but within these limits: threads are
+/// straight, and would cut into the body between their ends.
+inline constexpr float kEdgeDistance = 0.6f;
+inline constexpr float kLeastEdgeDistance = 0.375f;
+inline constexpr float kMostEdgeDistance = 1.5f;
+/// The cosine between two triangles of a body, 60 degrees, beyond which their edge is sharp.
+inline constexpr float kSharpEdge = 0.5f;
+/// How deep in an open part of a body cloth is pushed out. Behind a sheet, there is no inside to come out of.
+inline constexpr float kDeepestInSheet = 20;
+/// The cosine between two sides of a body that squeeze cloth in. It then stays in the middle.
+inline constexpr float kSqueezing = -0.9f;
+/// A body jumps when it goes farther than this in a step, and faster, in cm/s. What it wears is then taken
+/// along, or would be torn.
+inline constexpr float kJump = 3;
+inline constexpr float kJumpSpeed = 1500;
+/// Cloth is worn if a tenth of its vertices are this near the body, and half of them within the second
+/// distance.
+inline constexpr float kWornTouch = 1;
+inline constexpr float kWornReach = 30;
+
 // Contacts of cloth with cloth
 
+/// How far the middle of a cloth without thickness stays away from cloth.
+inline constexpr float kClothDistance = 0.15f;
+/// How far apart edges are that may meet.
+inline constexpr float kEdgeReach = 0.8f;
+/// A single cloth is flat, and isn't looked at, while the cosines of all its normals to their mean are above
+/// this.
+inline constexpr float kFlat = 0.75f;
 /// How much of the motion that is left between two sides a lasting force takes on in each sub-step. Without
 /// one, the fabric presses layers together again, and they cross, while folds creep over each other and whole
 /// piles over the floor. With 0.1 five times as much of a walking blouse crosses, and 0.5 makes it tremble.
@@ -74,6 +114,8 @@ inline constexpr float kHasty = 15;
 inline constexpr float kCrossedPush = 90;
 /// How fast edges leave what they pierce, in cm/s. With half of it, hems stay crossed.
 inline constexpr float kUncross = 10;
+/// They are slower where the line of crossing bends less than this at them, as it hardly tells where to go.
+inline constexpr float kBentCrossing = 0.3f;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
 /// sheets push themselves and spin; with 2.1, more of it crosses.
 inline constexpr float kFreeEdges = 1.8f;

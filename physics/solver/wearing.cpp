@@ -1,5 +1,7 @@
 #include "physics/solver/wearing.hpp"
 
+#include "physics/solver/tuning.hpp"
+
 namespace orvan::physics::solver
 {
 
@@ -11,15 +13,13 @@ constexpr int kBlockSize = 256;
 /// What is worn touches the body in some places, and isn't far away in most.
 bool IsWorn(std::span<const Carriage> carriages)
 {
-    constexpr float kTouch = 1;
-    constexpr float kNear = 30;
     const auto count = [&](float farthest)
     {
         return std::ranges::count_if(
             carriages, [&](float distance) { return distance < farthest; }, &Carriage::distance);
     };
     const auto all = static_cast<std::ptrdiff_t>(carriages.size());
-    return 10 * count(kTouch) >= all && 2 * count(kNear) >= all;
+    return 10 * count(tuning::kWornTouch) >= all && 2 * count(tuning::kWornReach) >= all;
 }
 
 /// Neighbours may follow different limbs. A mean of turns, unlike one of ways, doesn't bend straight sleeves.
