@@ -149,8 +149,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
             nextFind += CountUntilSlid(substep.seconds);
             watch.Take(timings.findingContacts);
         }
-        std::ranges::fill(pulls_, Lanes{});
-        clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.hasWeight});
+        MeetCloth(substep);
         watch.Take(timings.contacts);
         Pull(substep);
         SolveFabric(substep);
@@ -294,6 +293,12 @@ void Simulation::Predict(const Substep& substep, const ClothState& cloth, int ve
     if (speed > substep.velocityLimit)
         velocity *= substep.velocityLimit / speed;
     position += velocity * substep.seconds;
+}
+
+void Simulation::MeetCloth(const Substep& substep)
+{
+    std::ranges::fill(pulls_, Lanes{});
+    clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.hasWeight});
 }
 
 void Simulation::Pull(const Substep& substep)

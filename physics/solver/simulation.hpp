@@ -98,6 +98,8 @@ private:
     /// Prepares the fabric of all cloths for what holds their vertices.
     void PrepareFabric(bool withSnaps);
     void Predict(const Substep& substep, const ClothState& cloth, int vertex);
+    /// Begins the pulls with those of contacts.
+    void MeetCloth(const Substep& substep);
     /// Adds what draws vertices besides the fabric, and folds pleats.
     void Pull(const Substep& substep);
     void PullSnaps(const Substep& substep, const ClothState& cloth);
