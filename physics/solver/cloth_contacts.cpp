@@ -30,7 +30,7 @@ float GetReach(const ClothState& cloth)
     return 0.6f * cloth.GetMeanLength();
 }
 
-/// Two sides that are near each other, as a contact has them.
+/// A vertex and a triangle that are near each other, as a contact has them.
 struct Meeting
 {
     std::array<int, 4> vertices;
@@ -68,13 +68,13 @@ std::optional<Meeting> MeetTriangles(int vertex, int other, const ClothState& cl
     return Meeting{vertices, {1, -nearest.weights[0], -nearest.weights[1], -nearest.weights[2]}};
 }
 
-/// Two edges, from the first vertex to the second and from the third to the fourth. Nothing if the nearest
-/// point of one of them is at an end.
-std::optional<Meeting> MeetEdges(const std::array<int, 4>& vertices, std::span<const Lanes> positions)
+/// The weights of two edges' ends in the way from the nearest point of the second edge to that of the first
+/// one. Nothing if one of these is at an end.
+std::optional<Lanes> MeetEdges(Lanes start, Lanes end, Lanes otherStart, Lanes otherEnd)
 {
-    const Lanes u = positions[vertices[1]] - positions[vertices[0]];
-    const Lanes v = positions[vertices[3]] - positions[vertices[2]];
-    const Lanes w = positions[vertices[0]] - positions[vertices[2]];
+    const Lanes u = end - start;
+    const Lanes v = otherEnd - otherStart;
+    const Lanes w = start - otherStart;
     const float uu = Dot(u, u);
     const float uv = Dot(u, v);
     const float vv = Dot(v, v);
@@ -87,7 +87,7 @@ std::optional<Meeting> MeetEdges(const std::array<int, 4>& vertices, std::span<c
     const float t = (uu * vw - uv * uw) / area;
     if (!(s > 0 && s < 1 && t > 0 && t < 1))
         return std::nullopt;
-    return Meeting{vertices, {1 - s, s, t - 1, -t}};
+    return Lanes{1 - s, s, t - 1, -t};
 }
 
 /// The cube at a place, in lengths of one, numbered by phases. Places repeat themselves, so that there are
@@ -316,16 +316,20 @@ std::optional<ClothContacts::Contact> ClothContacts::FindAtEdge(const Vertices& 
                                                                 int edge, int side) const
 {
     const auto& [start, end] = cloth.GetEnds(edge);
+    if (near_[start][side] < 0 && near_[end][side] < 0)
+        return std::nullopt;
     const Material& material = cloth.materials[start - cloth.first];
     const int load = 2 * (cloth.GetVerticesNum() + edge) + side;
     std::optional<Contact> nearest;
     float least = tuning::kEdgeReach * tuning::kEdgeReach;
     const auto visit = [&, start = start, end = end](int otherStart, int otherEnd)
     {
-        const auto meeting = MeetEdges({start, end, otherStart, otherEnd}, all.positions);
-        if (!meeting)
+        const auto weights = MeetEdges(all.positions[start], all.positions[end], all.positions[otherStart],
+                                       all.positions[otherEnd]);
+        if (!weights)
             return;
-        const Lanes way = WithoutMass(Sum(meeting->vertices, meeting->weights, all.positions));
+        const std::array vertices = {start, end, otherStart, otherEnd};
+        const Lanes way = WithoutMass(Sum(vertices, *weights, all.positions));
         const float squaredDistance = Dot(way, way);
         if (squaredDistance >= least || squaredDistance < 1e-8f)
             return;
@@ -337,8 +341,8 @@ std::optional<ClothContacts::Contact> ClothContacts::FindAtEdge(const Vertices& 
             !(isOwn && cloth.IsLoaded(load)))
             return;
         least = squaredDistance;
-        nearest = {meeting->vertices,
-                   meeting->weights,
+        nearest = {vertices,
+                   *weights,
                    !isOwn && IsWrongSide(normal, surface, side) ? -normal : normal,
                    GetDistance(cloth, otherCloth, material),
                    &material,

@@ -190,19 +190,6 @@ void TriangleTree::RefitNormals(std::span<const Lanes> normals)
     FitBoxes(normalBoxes_, [&](int triangle) { return Box{normals[triangle], normals[triangle]}; });
 }
 
-/// The squared distances of four boxes from a place, whose parts are given in all lanes.
-Lanes TriangleTree::MeasureSquares(const Boxes& boxes, const Lanes (&place)[3])
-{
-    const auto measure = [&](int axis)
-    {
-        const Lanes before = boxes.low[axis] - place[axis];
-        const Lanes behind = place[axis] - boxes.high[axis];
-        const Lanes outside = _mm_max_ps(_mm_max_ps(before, behind), Lanes{});
-        return outside * outside;
-    };
-    return measure(0) + measure(1) + measure(2);
-}
-
 template <typename Select, typename Accept>
 void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, const Select& select,
                           const Accept& accept) const
@@ -223,7 +210,9 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, con
                 return entry.node;
         return -1;
     };
-    const Lanes place[] = {Lanes{} + point[0], Lanes{} + point[1], Lanes{} + point[2]};
+    const Lanes x = Lanes{} + point[0];
+    const Lanes y = Lanes{} + point[1];
+    const Lanes z = Lanes{} + point[2];
     for (int node = 0; node >= 0;)
     {
         if (node >= firstLeaf_)
@@ -234,7 +223,13 @@ void TriangleTree::Search(Nearest& nearest, Lanes point, const Faces& faces, con
             node = takeNext();
             continue;
         }
-        const Lanes squares = MeasureSquares(boxes_[node], place);
+        const auto& [low, high] = boxes_[node];
+        const auto measure = [&](int axis, Lanes place)
+        {
+            const Lanes outside = _mm_max_ps(_mm_max_ps(low[axis] - place, place - high[axis]), Lanes{});
+            return outside * outside;
+        };
+        const Lanes squares = measure(0, x) + measure(1, y) + measure(2, z);
         const Lanes limit = Lanes{} + nearest.squaredDistance * kTie;
         unsigned near = select(node) & _mm_movemask_ps(_mm_cmplt_ps(squares, limit));
         if (near == 0)

@@ -97,8 +97,6 @@ private:
     template <typename GetBox>
     void FitBoxes(std::vector<Boxes>& boxes, const GetBox& getBox);
 
-    static Lanes MeasureSquares(const Boxes& boxes, const Lanes (&place)[3]);
-
     /// Tries the triangles that accept(triangle) doesn't leave out, in those children of each node whose bits
     /// are set in select(node).
     template <typename Select, typename Accept>
