@@ -7,8 +7,9 @@
 namespace orvan::physics::solver
 {
 
-/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says,
-/// and more where they touch cloth: a viscosity, explicit in time. With the neighbours j of vertex i,
+/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says, and
+/// where they touch cloth, `kTouchDamping` at least. This is a viscosity, explicit in time. With the
+/// neighbours j of vertex i,
 ///
 ///     v_i += 1 / m_i sum min(s_i, s_j) (v_j - v_i)
 ///
