@@ -77,16 +77,9 @@ Calming::Calming(const ClothMesh& mesh) : before_(mesh.neighbours.size()), share
     pieces_ = Lists(before_.size(), members);
 }
 
-void Calming::Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> loads,
+void Calming::Apply(const ClothMesh& mesh, std::span<const Material> materials,
                     std::span<const Lanes> positions, std::span<Lanes> velocities, float seconds)
 {
-    const auto getDamping = [&](int vertex)
-    {
-        const float damping = materials[vertex].damping;
-        const bool touches = Dot(loads[2 * vertex], loads[2 * vertex]) > 0 ||
-                             Dot(loads[2 * vertex + 1], loads[2 * vertex + 1]) > 0;
-        return touches ? std::max(damping, tuning::kTouchDamping) : damping;
-    };
     const Lists& neighbours = mesh.neighbours;
     const int verticesNum = static_cast<int>(positions.size());
     ForBlocks(verticesNum, kBlockSize,
@@ -97,7 +90,7 @@ void Calming::Apply(const ClothMesh& mesh, std::span<const Material> materials, 
                       const float inverseMass = positions[vertex][3];
                       const auto count = static_cast<float>(neighbours[vertex].size());
                       before_[vertex] = velocities[vertex];
-                      shares_[vertex] = inverseMass > 0 ? getDamping(vertex) * seconds /
+                      shares_[vertex] = inverseMass > 0 ? materials[vertex].damping * seconds /
                                                               (tuning::kStep * inverseMass * count)
                                                         : 0;
                   }

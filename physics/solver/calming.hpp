@@ -7,9 +7,8 @@
 namespace orvan::physics::solver
 {
 
-/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says, and
-/// where they touch cloth, `kTouchDamping` at least. This is a viscosity, explicit in time. With the
-/// neighbours j of vertex i,
+/// Lets neighbouring vertices of a cloth exchange momentum, as much as their materials' damping says. This is
+/// a viscosity, explicit in time. With the neighbours j of vertex i,
 ///
 ///     v_i += 1 / m_i sum min(s_i, s_j) (v_j - v_i)
 ///
@@ -21,10 +20,9 @@ class Calming
 public:
     explicit Calming(const ClothMesh& mesh);
 
-    /// Takes the mesh that it was made for, with values for each of its vertices, and two for the loads on
-    /// both of its sides.
-    void Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> loads,
-               std::span<const Lanes> positions, std::span<Lanes> velocities, float seconds);
+    /// Takes the mesh that it was made for, with values for each of its vertices.
+    void Apply(const ClothMesh& mesh, std::span<const Material> materials, std::span<const Lanes> positions,
+               std::span<Lanes> velocities, float seconds);
 
 private:
     void GiveBackTurn(std::span<const int> piece, std::span<const Lanes> positions,

@@ -175,7 +175,7 @@ void Simulation::Finish(float seconds, int substepsNum)
     for (ClothState* const cloth : cloths_)
     {
         const std::size_t count = cloth->GetVerticesNum();
-        cloth->calming->Apply(cloth->GetMesh(), cloth->materials, cloth->loads,
+        cloth->calming->Apply(cloth->GetMesh(), cloth->materials,
                               std::span(positions).subspan(cloth->first, count),
                               std::span(velocities).subspan(cloth->first, count), seconds);
     }

@@ -106,14 +106,15 @@ inline constexpr float kUndone = 0.3f;
 inline constexpr float kUndo = 20;
 /// Up to which force, in g cm/s^2, an overlap adds to it: for cloth at rest, for cloth that is at least this
 /// fast, in cm/s, and where cloth has crossed. The first would press an edge together by 2 per cent. More at
-/// rest makes folds tremble, less in motion lets sleeves cross, and more where cloth has crossed keeps it
-/// there.
+/// rest makes folds tremble, twice as much in motion drives a scarf through what it slides on, less lets
+/// sleeves cross, and more where cloth has crossed keeps it there.
 inline constexpr float kRestingPush = 230;
-inline constexpr float kHastyPush = 5000;
+inline constexpr float kHastyPush = 2500;
 inline constexpr float kHasty = 15;
 inline constexpr float kCrossedPush = 90;
-/// How fast edges leave what they pierce, in cm/s. With half of it, hems stay crossed.
-inline constexpr float kUncross = 10;
+/// How fast edges leave what they pierce, in cm/s. With a quarter of it, twice as much of a hem stays
+/// crossed.
+inline constexpr float kUncross = 20;
 /// They are slower where the line of crossing bends less than this at them, as it hardly tells where to go.
 inline constexpr float kBentCrossing = 0.3f;
 /// Cloth is free to come as near to itself as it is within this many edges, along the cloth. 1.5 makes flat
@@ -132,9 +133,6 @@ inline constexpr float kUprightEdges = 0.8f;
 /// Layers of different cloths meet with edges, too, where these are longer than this many distances. Finer
 /// ones are smooth enough without, which saves time.
 inline constexpr float kLongEdges = 5;
-/// How much vertices that touch cloth calm each other at least, as a material's damping. Without it, what has
-/// crossed pushes itself on and on.
-inline constexpr float kTouchDamping = 0;
 /// How far contacts may slide until they are sought again: they are planes, and end where the cloth does.
 inline constexpr float kSlide = 0.5f;
 
