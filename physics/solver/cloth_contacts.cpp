@@ -144,7 +144,7 @@ void ClothContacts::Clear()
     for (std::vector<Task>& phase : phases_)
         phase.clear();
     blocks_.clear();
-    crossings_.Clear();
+    crossings_.Clear(0);
 }
 
 void ClothContacts::Keep() const
@@ -153,19 +153,20 @@ void ClothContacts::Keep() const
         *contact.load = contact.force;
 }
 
-void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves)
+void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves,
+                         bool isNewStep)
 {
     if (blocks_.empty())
         Divide(cloths);
     Keep();
     const Search search = {vertices, cloths, withThemselves};
     const bool mayTouch = cloths.size() > 1 || !IsNearlyFlat(vertices.normals);
-    crossings_.Clear();
     if (mayTouch)
-    {
         FindNear(search);
+    if (isNewStep)
+        crossings_.Clear(clothAt_.size());
+    if (isNewStep && mayTouch)
         crossings_.Find({vertices.positions, clothAt_, near_}, cloths);
-    }
     ForBlocks(static_cast<int>(blocks_.size()), 1,
               [&](int first, int last)
               {

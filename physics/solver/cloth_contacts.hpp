@@ -38,8 +38,10 @@ public:
         std::span<const Lanes> normals;
     };
 
-    /// Finds what may meet in the course of a short step. Forces stay where a contact is found again.
-    void Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves);
+    /// Finds what may meet in the course of a short step. Forces stay where a contact is found again. What has
+    /// crossed is looked for only if the step is a new one, as it takes longer to part.
+    void Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves,
+              bool isNewStep);
 
     /// All vertices in a sub-step.
     struct Motion

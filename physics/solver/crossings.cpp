@@ -83,8 +83,7 @@ struct Crossings::Crossing
 
 void Crossings::Find(const Surroundings& surroundings, std::span<const ClothState* const> cloths)
 {
-    shifts_.clear();
-    counts_.assign(surroundings.positions.size(), 0);
+    Clear(surroundings.positions.size());
     std::vector<Crossing> all;
     for (const ClothState* const cloth : cloths)
     {

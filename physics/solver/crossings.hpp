@@ -27,7 +27,12 @@ public:
 
     void Find(const Surroundings& surroundings, std::span<const ClothState* const> cloths);
 
-    void Clear() { shifts_.clear(); }
+    /// From now on, there are none at so many vertices.
+    void Clear(std::size_t verticesNum)
+    {
+        counts_.assign(verticesNum, 0);
+        shifts_.clear();
+    }
 
     /// Whether cloth crosses at the vertex.
     bool AreAt(int vertex) const { return counts_[vertex] > 0; }

@@ -134,7 +134,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
     std::ranges::fill(pushes, 0.0f);
     watch.Take(timings.other);
     FindBodies(seconds, bodies);
-    FindCloth(positions);
+    FindCloth(positions, true);
     watch.Take(timings.findingContacts);
 
     Substep substep(seconds, parameters, settling_.GetSpeedLimit());
@@ -145,7 +145,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
         substep.progress = static_cast<float>(index) * substep.share;
         if (index == nextFind)
         {
-            FindCloth(previous_);
+            FindCloth(previous_, false);
             nextFind += CountUntilSlid(substep.seconds);
             watch.Take(timings.findingContacts);
         }
@@ -212,10 +212,10 @@ void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> b
         });
 }
 
-void Simulation::FindCloth(std::span<const Lanes> places)
+void Simulation::FindCloth(std::span<const Lanes> places, bool isNewStep)
 {
     if (cloths_.size() > 1 || parameters_.selfCollision)
-        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters_.selfCollision);
+        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters_.selfCollision, isNewStep);
     else
         clothContacts_.Clear();
 }

@@ -91,7 +91,7 @@ private:
 
     void FindBodies(float seconds, std::span<const BodySurface* const> bodies);
     /// Looks for contacts of cloth with cloth, where there may be any.
-    void FindCloth(std::span<const Lanes> places);
+    void FindCloth(std::span<const Lanes> places, bool isNewStep);
     /// After how many sub-steps to look for them again.
     int CountUntilSlid(float substepSeconds) const;
     void ComputeNormals();
