@@ -1,5 +1,6 @@
 #include "physics/solver/body_surface.hpp"
 #include "runtime/model/diagnostics/exception_record.hpp"
+#include "samples/studio/cutting.hpp"
 #include "samples/studio/fitting.hpp"
 
 #include <gmock/gmock.h>
@@ -8,6 +9,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numbers>
 
 namespace orvan::physics::solver
 {
@@ -100,6 +102,74 @@ TEST(Outfit, StaysOnAFigureThatWalksAndStartsOver)
     const std::vector<Vector3> skirt = GetPositions(*fitting.GetCloths().back());
     for (const int vertex : fitting.GetGarments().back().held)
         EXPECT_NEAR(skirt[vertex].y, 106, 3);
+}
+
+/// Two pieces that lie on the shoulders and arms, with more cloth than there is room for beside the body.
+Garment MakePoncho(float spacing)
+{
+    constexpr float kTop = 151;
+    constexpr float kHalf = 58;
+    constexpr float kHem = 89;
+    const auto makeHalf = [](bool isBack)
+    {
+        const float depth = isBack ? 4 : 11;
+        const studio::Path neckline =
+            studio::Curve({9, kTop}, {8, kTop - depth / 2}, {4, kTop - depth}, {0, kTop - depth});
+        const auto place = [isBack](const numeric::Vector2& point)
+        {
+            constexpr float kShoulder = 19;
+            const float out = std::abs(point.x);
+            const float down = kTop - point.y;
+            const float onArm = std::max(0.0f, out - kShoulder);
+            const float bend = std::min(down / 14, 1.0f) * std::numbers::pi_v<float> / 2;
+            return Vector3{std::copysign(std::min(out, kShoulder) + 0.55f * onArm + 0.05f * down, point.x),
+                           152.5f - 0.2f * std::min(out, kShoulder) - 0.835f * onArm -
+                               9 * (1 - std::cos(bend)) - std::max(0.0f, down - 14),
+                           (isBack ? -15 : 15) * std::sin(bend)};
+        };
+        return studio::Pattern{.name = isBack ? "Back" : "Front",
+                               .edges = {{{-kHalf, kHem}, {kHalf, kHem}},
+                                         {{kHalf, kHem}, {kHalf, kTop}},
+                                         {{kHalf, kTop}, {9, kTop}},
+                                         studio::Join(neckline, studio::Mirror(neckline)),
+                                         {{-9, kTop}, {-kHalf, kTop}},
+                                         {{-kHalf, kTop}, {-kHalf, kHem}}},
+                               .place = place,
+                               .isTurned = isBack};
+    };
+    return studio::Sew({.name = "Poncho",
+                        .patterns = {makeHalf(false), makeHalf(true)},
+                        .seams = {{0, 2, 1, 2}, {0, 4, 1, 4}},
+                        .fabric = {.color =
+                                       [](const numeric::Vector2&) {
+                                           return Vector3{1, 1, 1};
+                                       }}},
+                       spacing);
+}
+
+TEST(Outfit, ComesToRestUntilItsWearerWalks)
+{
+    Fitting fitting(kSpacing, studio::Wear<MakePoncho>);
+    const auto stand = [&](int steps)
+    {
+        for (int step = 0; step < steps; ++step)
+            fitting.GetSolver().Step(kStep);
+        return GetPositions(*fitting.GetCloths()[0]);
+    };
+    const auto measureFarthest = [](std::span<const Vector3> before, std::span<const Vector3> after)
+    {
+        float farthest = 0;
+        for (std::size_t vertex = 0; vertex < before.size(); ++vertex)
+            farthest = std::max(farthest, Length(after[vertex] - before[vertex]));
+        return farthest;
+    };
+    const std::vector<Vector3> before = stand(1000);
+    EXPECT_LT(measureFarthest(before, stand(100)), 0.1f);
+
+    for (int step = 0; step < 30; ++step)
+        fitting.Walk(kStep);
+    EXPECT_GT(measureFarthest(before, stand(0)), 5);
+    CheckFit(fitting);
 }
 
 TEST(Outfit, StaysButtoned)

@@ -212,6 +212,80 @@ TEST(Solver, HangsStillUntilSomethingChanges)
     EXPECT_GT(GetPosition(cloth, 0).z, before + 0.1f);
 }
 
+TEST(Solver, WakesClothWhateverChanges)
+{
+    const Mesh box = MakeBox({5, 5, 5});
+    const Mesh sheet = MakeSheet(10, 14, 5.5f);
+    using Change = std::function<void(Solver&, Collider&, Cloth&)>;
+    const std::pair<const char*, Change> changes[] = {
+        {"a body is gone", [](Solver&, Collider& body, Cloth&) { body.EnableCollisions(false); }},
+        {"a body moves",
+         [&](Solver&, Collider& body, Cloth&)
+         {
+             std::vector<Vector3> positions = box.positions;
+             for (Vector3& position : positions)
+                 position.y += 0.3f;
+             body.Move(positions, 0.1f);
+         }},
+        {"wind",
+         [](Solver& solver, Collider&, Cloth&)
+         {
+             Parameters parameters;
+             parameters.wind = {300, 300, 0};
+             solver.SetParameters(parameters);
+         }},
+        {"cloth ignores bodies", [](Solver&, Collider&, Cloth& cloth) { cloth.EnableCollisions(false); }},
+        {"a place",
+         [](Solver&, Collider&, Cloth& cloth) {
+             cloth.MoveVertex(0, {0, 1, 0});
+         }},
+        {"a push",
+         [](Solver&, Collider&, Cloth& cloth) {
+             cloth.PushVertex(0, {0, 300, 0});
+         }},
+        {"a hand",
+         [](Solver&, Collider&, Cloth& cloth)
+         {
+             cloth.Grip(0, {});
+             cloth.MoveGrip({0, 20, 0});
+         }},
+        {"thickness", [&](Solver&, Collider&, Cloth& cloth)
+         { cloth.SetMaterials(std::vector(sheet.positions.size(), Material{.thickness = 1})); }},
+        {"lengths", [&](Solver&, Collider&, Cloth& cloth)
+         { cloth.SetEdgeLengths(std::vector<float>(3 * sheet.triangles.size(), 1)); }},
+        {"a fastener",
+         [](Solver&, Collider&, Cloth& cloth) {
+             cloth.SetFasteners(std::vector<Edge>{{0, 10}});
+         }},
+        {"a snap",
+         [](Solver&, Collider& body, Cloth& cloth) {
+             cloth.SetSnaps(body, std::vector<Snap>{{0, 0, {1, 0, 0}, 1, 0.5f, 100}});
+         }},
+        {"a pleat",
+         [](Solver&, Collider&, Cloth& cloth) {
+             cloth.SetPleats(std::vector<Pleat>{{1, 11, 0, 12, 1}});
+         }},
+    };
+    for (const auto& [name, change] : changes)
+    {
+        SCOPED_TRACE(name);
+        const auto solver = CreateSolver();
+        Collider& body = solver->AddCollider(box.positions, box.triangles);
+        Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+        Advance(*solver, 700);
+        const std::vector<Vector3> before = GetPositions(cloth);
+        Advance(*solver, 10);
+        ASSERT_EQ(GetPositions(cloth), before);
+        change(*solver, body, cloth);
+        Advance(*solver, 30);
+        const std::vector<Vector3> after = GetPositions(cloth);
+        float farthest = 0;
+        for (std::size_t vertex = 0; vertex < before.size(); ++vertex)
+            farthest = std::max(farthest, Length(after[vertex] - before[vertex]));
+        EXPECT_GT(farthest, 0.01f);
+    }
+}
+
 TEST(Solver, KeepsClothsInTheirOrder)
 {
     const auto solver = CreateSolver();
