@@ -38,8 +38,8 @@ public:
         std::span<const Lanes> normals;
     };
 
-    /// Finds what may meet in the course of a short step. Forces stay where a contact is found again. What has
-    /// crossed is looked for only if the step is a new one, as it takes longer to part.
+    /// Finds what may meet in the course of a short step. Forces stay where a contact is found again. What
+    /// has crossed is looked for only if the step is a new one, as it takes longer to part.
     void Find(const Vertices& vertices, std::span<ClothState* const> cloths, bool withThemselves,
               bool isNewStep);
 

@@ -166,7 +166,7 @@ public:
     virtual void PutOver(const Cloth& inner) = 0;
 
     /// These last from step to step. A cloth with the same mesh, positions, velocities and loads goes on in
-    /// the same way, to the bit.
+    /// the same way, to the bit, until it has come to rest.
     virtual std::vector<Load> GetLoads() const = 0;
     virtual void SetLoads(std::span<const Load> loads) = 0;
 
@@ -239,7 +239,8 @@ public:
     virtual void SetParameters(const Parameters& parameters) = 0;
     virtual const Parameters& GetParameters() const = 0;
 
-    /// Goes on by a time for which IsTimeStep holds.
+    /// Goes on by a time for which IsTimeStep holds. Once all cloth has only stirred for some seconds, it
+    /// rests until a body moves or anything else is changed, and steps cost next to nothing.
     virtual void Step(float seconds) = 0;
 
     virtual const Timings& GetTimings() const = 0;

@@ -261,7 +261,8 @@ TEST_F(CommandTest, HoldsClothAndMaterialsAsDocumentsSay)
     TagTree& component = Merge(garment, geometry::kComponents / "0");
     Store(component, geometry::kOrderedIndices, std::vector{0, 1, 2});
     Merge(component, geometry::kPhysicalProperties, Tree("Snapping{Coefficient=0.5}"));
-    const auto distance = [&] { return Length(PositionsOf(Cloth())[0] - box.positions[box.triangles[kNearSide].x]); };
+    const auto distance = [&]
+    { return Length(PositionsOf(Cloth())[0] - box.positions[box.triangles[kNearSide].x]); };
     module_.Start(shapes);
     module_.Advance(60);
     EXPECT_LT(distance(), 2);
