@@ -19,7 +19,7 @@ inline constexpr float kSubstep = 0.00125f;
 
 /// What stays within this range, in cm, for this time only stirs. Swings and slides that are slower end, and
 /// with less patience, cloth stops before it has taken apart where it crosses.
-inline constexpr float kStirringRange = 2;
+inline constexpr float kStirringRange = 3;
 inline constexpr float kPatience = 2;
 /// It is slowed down to this speed at once, in cm/s, by e in each time of this length, and stops below the
 /// last.
