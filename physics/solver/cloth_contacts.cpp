@@ -163,10 +163,10 @@ void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> 
     const bool mayTouch = cloths.size() > 1 || !IsNearlyFlat(vertices.normals);
     if (mayTouch)
         FindNear(search);
-    if (isNewStep)
-        crossings_.Clear(clothAt_.size());
     if (isNewStep && mayTouch)
         crossings_.Find({vertices.positions, clothAt_, near_}, cloths);
+    else if (isNewStep)
+        crossings_.Clear(clothAt_.size());
     ForBlocks(static_cast<int>(blocks_.size()), 1,
               [&](int first, int last)
               {

@@ -122,8 +122,7 @@ void Simulation::ForVertices(const Function& function)
 
 void Simulation::Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies)
 {
-    const auto isStill = [](const BodySurface* body) { return body->GetLongestWay() == 0; };
-    if (parameters != std::exchange(parameters_, parameters) || !std::ranges::all_of(bodies, isStill))
+    if (parameters != std::exchange(parameters_, parameters))
         settling_.Wake();
     if (settling_.IsAtRest())
         return;

@@ -62,7 +62,7 @@ public:
         settling_.Wake();
     }
 
-    /// To be called when anything but bodies and parameters has changed, as cloth at rest isn't computed.
+    /// To be called when anything but the parameters has changed, as cloth at rest isn't computed.
     void Wake() { settling_.Wake(); }
 
     // With an element for each vertex of all cloths.

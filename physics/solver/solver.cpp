@@ -568,6 +568,9 @@ private:
                 simulation_.Follow(body->GetSurface());
                 body->Rest();
             }
+            // Cloth may hang on one that doesn't push it.
+            if (body->GetSurface().GetLongestWay() > 0)
+                simulation_.Wake();
             if (body->Collides())
                 surfaces.push_back(&body->GetSurface());
         }

@@ -286,6 +286,27 @@ TEST(Solver, WakesClothWhateverChanges)
     }
 }
 
+TEST(Solver, TakesAlongWhatHangsOnABodyThatDoesNotPush)
+{
+    const auto solver = CreateSolver();
+    Mesh box = MakeBox({5, 5, 5});
+    const Mesh sheet = MakeSheet(4, 8, 0);
+    Collider& body = solver->AddCollider(box.positions, box.triangles);
+    body.EnableCollisions(false);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+    cloth.SetSnaps(body, std::vector<Snap>{{0, 0, {1, 0, 0}, 1, 0.5f, 100}});
+    Advance(*solver, 1000);
+    const Vector3 before = GetPosition(cloth, 0);
+    Advance(*solver, 10);
+    ASSERT_EQ(GetPosition(cloth, 0), before);
+
+    for (Vector3& position : box.positions)
+        position.y += 2;
+    body.Move(box.positions, 0.1f);
+    Advance(*solver, 30);
+    EXPECT_NEAR(GetPosition(cloth, 0).y, before.y + 2, 0.2f);
+}
+
 TEST(Solver, KeepsClothsInTheirOrder)
 {
     const auto solver = CreateSolver();
