@@ -46,7 +46,11 @@ int main(int argumentCount, char** arguments)
     {
         const TagTree tree = Read(arguments[1]);
         if (argumentCount == 2)
+        {
             std::cout << ToText(tree) << '\n';
+            if (!std::cout.flush())
+                ORVAN_RAISE(rt::diag::IoError, "standard output failed");
+        }
         else if (IsMesh(arguments[2]))
             Save(arguments[2], tree);
         else

@@ -63,6 +63,8 @@ void Ask(const char* bootstrapFile, const char* messageFile)
             ORVAN_RAISE(diag::RuntimeError, "no process to talk to");
     }
     Fetch<DocSerializer>(objects).Save(std::cout, *asker.answer, DocFormat::Yaml);
+    if (!std::cout.flush())
+        ORVAN_RAISE(diag::IoError, "standard output failed");
     if (comm::HasException(*asker.answer))
         ORVAN_RAISE(diag::RuntimeError, "the answer is an error");
 }
