@@ -84,6 +84,8 @@ std::string EncodeBase64(std::string_view bytes)
 
 Array<char> ReadBase64(std::string_view text)
 {
+    text = text.substr(0, text.find_last_not_of("=\n\r ") + 1); // without padding
+
     const auto isDigit = [](char character)
     {
         const std::uint8_t value = kValues[static_cast<std::uint8_t>(character)];

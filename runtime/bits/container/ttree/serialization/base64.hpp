@@ -24,8 +24,9 @@ void WriteBase64(ByteSink& sink, std::string_view bytes, std::uint64_t lineWidth
 /// The bytes in base64 on one line, padded with "=" to whole groups of four.
 std::string EncodeBase64(std::string_view bytes);
 
-/// The bytes of a base64 text. Blanks and line ends are skipped, and "=" is read as zero bits. Raises
-/// ExtractionError "attempt to decode a value not in base64 char set" for any other character.
+/// The bytes of a base64 text, with or without padding. Blanks and line ends are skipped, and "=" before the
+/// end is read as zero bits. Raises ExtractionError "attempt to decode a value not in base64 char set" for
+/// any other character.
 Array<char> ReadBase64(std::string_view text);
 
 } // namespace orvan::rt::bits::ttree

@@ -112,6 +112,8 @@ TEST(LoadJson, TakesTextsAndNumbersAsTheyAreMeant)
         {R"({"a": "", "a": null, "": [{}]})", "{a, a, {{}}}"},
         {R"({"$text": "x", "a": {"$binary": "Q UI", "$text": null}, "b": {"$text": "x", "$text": 2}})",
          "=x{a=AB, b=2}"},
+        {R"([{"$binary": "QQ=="}, {"$binary": "QUI = "}, {"$binary": "Q=FB"}, {"$binary": "=="}])",
+         "{=A, =AB, ='@\x01\x41', {}}"},
         {R"({"$text": {}, "$binary": ["a"]})", "{$text, $binary{=a}}"},
         // A document may be a lone payload.
         {R"("a")", "=a"},

@@ -161,6 +161,7 @@ TEST(LoadXml, FindsTheRootAndSkipsWhatIsNoContent)
         {"<a> \n x  y\t</a>", "{a='x  y'}"},
         {"<a> <![CDATA[ x&lt;</a> ]]> </a>", "{a=' x&lt;</a> '}"},
         {"<a b='1' orvan:dt='bin.base64'>Q Q\n<!-- -->QQ\r</a>", "{a='A\x04\x10'{b=1}}"},
+        {"<a orvan:dt='bin.base64'>\n  QQ==\n</a>", "{a=A}"},
         {std::string_view("<a/>\0<", 6), "{a}"},
     };
 

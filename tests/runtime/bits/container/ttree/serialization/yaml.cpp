@@ -44,8 +44,8 @@ TEST(LoadYaml, BuildsATreeFromEveryFormThatItAccepts)
         {"'': 1\n\"\": 2\n? \n: 3\n", "{=1, =2, =3}"},
         {"A: 1\nA: 2\nA:\n- 3\n", "{A=1, A=2, A{=3}}"},
         {"A: 1\n$payload: x\nB:\n  $payload: y\n$payload: z", "=z{A=1, B=y}"},
-        {"A: !binary QUJD\nB: !binary |-\n  QU\n  JD\nC: !binary 'Q UJ D'\n$payload: !binary QQ",
-         "=A{A=ABC, B=ABC, C=ABC}"},
+        {"A: !binary QUJD\nB: !binary |-\n  QU\n  I=\nC: !binary 'Q UJ D'\n$payload: !binary QQ",
+         "=A{A=ABC, B=AB, C=ABC}"},
         {"-: 1\n---x: 2\n--: 3\n---: 4\n", "{-=1, ---x=2, --=3, ---=4}"},
     };
 
