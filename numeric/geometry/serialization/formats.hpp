@@ -34,9 +34,9 @@ void SaveObj(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, const std::st
 /// Wavefront MTL: a child for each material, tagged with the hash of its name. The option is "Errors.Syntax".
 TagTree LoadMtl(std::string_view text, const TagTree& options = {});
 
-/// Writes the materials of a mesh and of its components that no library of theirs has, each once. Those that
-/// the text of an earlier library has are taken over from there, with colours and textures that the mesh may
-/// not know.
+/// Writes the materials of a mesh and of its components that no library of theirs has, each once, behind
+/// those of an earlier library. That stays as it is, but for materials that were written here for textures
+/// that the mesh no longer has. Raises diag::ParseError if it is no text.
 void SaveMtl(rt::bits::ttree::ByteSink& sink, const TagTree& mesh, std::string_view earlier = {});
 
 /// Whether a mesh or one of its components has a material and names no library that holds it.

@@ -40,8 +40,8 @@ TagTree Load(const boost::filesystem::path& path, MeshFormat format = MeshFormat
 TagTree Load(std::istream& stream, MeshFormat format = MeshFormat::Unknown, const TagTree& options = {});
 
 /// Replaces the file as a whole, or leaves it as it was. An extension that tells no format makes a binary
-/// document. Beside an OBJ file, the materials that are in no other library are written to one of its name.
-/// What that had of them already stays as it is there; other materials go.
+/// document. Beside an OBJ file, the materials that are in no other library are added to one of its name.
+/// Only those that an earlier save made for textures which the mesh no longer has are dropped there.
 void Save(const boost::filesystem::path& path, const TagTree& mesh, MeshFormat format = MeshFormat::Unknown);
 
 /// Writes a binary document if the format is unknown, and no materials. A stream that doesn't take all bytes

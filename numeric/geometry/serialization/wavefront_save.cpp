@@ -9,7 +9,6 @@
 #include <boost/algorithm/string/replace.hpp>
 
 #include <algorithm>
-#include <unordered_map>
 #include <unordered_set>
 
 namespace orvan::numeric::geometry
@@ -82,12 +81,50 @@ void WriteStatement(LineWriter& lines, std::string_view keyword, std::string_vie
     lines.Write(MakeLine(std::move(line)));
 }
 
-/// The materials of a library: what stands there of each.
-class MaterialTexts
+constexpr std::string_view kPlainMaterial[] = {"illum 0", "Kd 1.0 1.0 1.0"};
+
+/// A material as it stands in a library, up to the next one.
+struct MaterialText
+{
+    std::string name;
+    std::string_view text;
+
+    /// Whether it was written here for a component with textures, whose hash ends its name, and is unchanged.
+    bool IsGenerated() const
+    {
+        WavefrontScanner lines{text};
+        const auto takeLine = [&]
+        {
+            const std::string_view line = lines.TakeLine();
+            lines.TakeLineEnd();
+            return line;
+        };
+        takeLine();
+        for (const std::string_view line : kPlainMaterial)
+        {
+            if (takeLine() != line)
+                return false;
+        }
+        std::uint64_t hash = 0;
+        while (!lines.rest.empty())
+        {
+            const std::string_view line = takeLine();
+            const std::size_t blank = std::min(line.find(' '), line.size());
+            hash = CombineHash(hash, HashText(line.substr(0, blank)));
+            hash = CombineHash(hash, HashText(line.substr(std::min(blank + 1, line.size()))));
+        }
+        return hash != 0 && name.ends_with("_" + std::to_string(hash));
+    }
+};
+
+/// Finds the materials of a library.
+class MaterialFinder
 {
 public:
-    explicit MaterialTexts(std::string_view library) : libraryEnd_(library.data() + library.size())
+    explicit MaterialFinder(std::string_view library) : library_(library)
     {
+        CheckIsText(library);
+
         struct Statement
         {
             std::string_view keyword;
@@ -100,26 +137,56 @@ public:
     template <typename Statement>
     bool Read(const Statement& statement, WavefrontScanner& text)
     {
-        const char* const begin = text.rest.data() - statement.keyword.size();
-        if (last_)
-            *last_ = {last_->data(), begin};
-        last_ = &texts_[std::string(text.TakeLine())];
-        *last_ = {begin, libraryEnd_};
+        const std::size_t begin = text.rest.data() - statement.keyword.size() - library_.data();
+        if (!materials.empty())
+            materials.back().text.remove_suffix(library_.size() - begin);
+        const std::string_view name = text.TakeLine();
+        materials.push_back({std::string(name), library_.substr(begin)});
         return true;
     }
 
-    /// Empty for one that isn't there.
-    std::string_view Get(const std::string& name) const
-    {
-        const auto found = texts_.find(name);
-        return found != texts_.end() ? found->second : std::string_view();
-    }
+    std::vector<MaterialText> materials;
 
 private:
-    const char* const libraryEnd_;
-    std::unordered_map<std::string, std::string_view> texts_;
-    std::string_view* last_ = nullptr;
+    const std::string_view library_;
 };
+
+/// Copies a library but for what was written here and isn't used any more, and returns the names in the copy.
+/// Other meshes may use the rest, and other programs may have written it.
+std::unordered_set<std::string> CopyLibrary(ByteSink& sink, std::string_view library,
+                                            const std::unordered_set<std::string>& used)
+{
+    std::unordered_set<std::string> names;
+    std::size_t copied = 0;
+    for (const MaterialText& material : MaterialFinder(library).materials)
+    {
+        if (used.contains(material.name) || !material.IsGenerated())
+        {
+            names.insert(material.name);
+            continue;
+        }
+        const std::size_t begin = material.text.data() - library.data();
+        sink.Write(library.substr(copied, begin - copied));
+        copied = begin + material.text.size();
+    }
+    const std::string_view rest = library.substr(copied);
+    if (rest.empty())
+        return names;
+    sink.Write(rest);
+    if (!rest.ends_with('\n'))
+        sink.Write('\n');
+    return names;
+}
+
+void WriteMaterial(ByteSink& sink, std::string_view name, const TagTree& component)
+{
+    LineWriter lines(sink);
+    WriteStatement(lines, "newmtl", name);
+    for (const std::string_view line : kPlainMaterial)
+        lines.Write(line);
+    for (const auto& [tag, texture] : FindOr(component, kUvProperties))
+        WriteStatement(lines, Text(Resolve(texture, tags::kSampler)), Text(Resolve(texture, tags::kTexture)));
+}
 
 /// The elements of one kind that the corners of a mesh refer to. A component has its own ones, or else its
 /// vertices stand for vertices of the whole mesh.
@@ -345,35 +412,33 @@ void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
 
 void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view earlier)
 {
-    LineWriter lines(sink);
-    const MaterialTexts texts(earlier);
-    std::unordered_set<std::string> written;
-    const auto writeMaterial = [&](const TagTree& component)
+    std::vector<const TagTree*> components = {&mesh};
+    for (const auto& [tag, component] : FindOr(mesh, kComponents))
+        components.push_back(&component);
+
+    // The names as a reader finds them, without blanks in front.
+    const auto nameOf = [&](const TagTree& component) -> std::optional<std::string>
     {
         const auto name = MakeMaterialName(mesh, component);
         if (!name)
-            return;
-        const std::string_view text = texts.Get(MakeLine(*name));
-        const bool isElsewhere = text.empty() && FindLibraryOwner(mesh, component);
-        if (isElsewhere || !written.insert(MakeLine(*name)).second)
-            return;
-        if (!text.empty())
-        {
-            sink.Write(text);
-            if (!text.ends_with('\n'))
-                sink.Write('\n');
-            return;
-        }
-        WriteStatement(lines, "newmtl", *name);
-        lines.Write("illum 0\nKd 1.0 1.0 1.0");
-        for (const auto& [tag, texture] : FindOr(component, kUvProperties))
-            WriteStatement(lines, Text(Resolve(texture, tags::kSampler)),
-                           Text(Resolve(texture, tags::kTexture)));
+            return std::nullopt;
+        const std::string line = MakeLine(*name);
+        return std::string(WavefrontScanner{line}.TakeLine());
     };
+    std::unordered_set<std::string> used;
+    for (const TagTree* const component : components)
+    {
+        if (auto name = nameOf(*component))
+            used.insert(std::move(*name));
+    }
 
-    writeMaterial(mesh);
-    for (const auto& [tag, component] : FindOr(mesh, kComponents))
-        writeMaterial(component);
+    std::unordered_set<std::string> written = CopyLibrary(sink, earlier, used);
+    for (const TagTree* const component : components)
+    {
+        const auto name = nameOf(*component);
+        if (name && !FindLibraryOwner(mesh, *component) && written.insert(*name).second)
+            WriteMaterial(sink, *name, *component);
+    }
 }
 
 bool NeedsMaterialLibrary(const TagTree& mesh)

@@ -220,7 +220,8 @@ TEST(MeshFile, ALoadedObjFileKeepsItsMaterials)
         EXPECT_FALSE(exists(folder / "c.mtl"));
     }
 
-    // A mesh that doesn't know its library adds what that lacks. One with a new texture replaces the old one.
+    // A mesh that doesn't know its library adds what that lacks. A material that was made for a texture goes
+    // with it.
     Save(folder / "a.obj", Load(folder / "a.obj", MeshFormat::Unknown, Tree("Components")));
     const std::string both = red + "newmtl blue\nillum 0\nKd 1.0 1.0 1.0\n";
     EXPECT_EQ(folder.Read("a.mtl"), both);
@@ -232,7 +233,48 @@ TEST(MeshFile, ALoadedObjFileKeepsItsMaterials)
         Save(folder / "a.obj", mesh);
     }
     EXPECT_EQ(folder.Read("a.mtl"),
-              red + "newmtl blue_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n");
+              both + "newmtl blue_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n");
+}
+
+TEST(MeshFile, SavingAMeshKeepsTheMaterialsOfOthers)
+{
+    const TemporaryFolder folder;
+    const std::string mine = "newmtl Cloth\nillum 0\nKd 1.0 1.0 1.0\n";
+    const std::string generated = "newmtl Cloth_7217115081258000206\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n";
+
+    const struct
+    {
+        std::string before;
+        std::string after;
+    } cases[] = {
+        {"", mine},
+        {"# shared\r\n\r\nnewmtl blue\r\nKd 0 0 1\r\n# no end",
+         "# shared\r\n\r\nnewmtl blue\r\nKd 0 0 1\r\n# no end\n" + mine},
+        {"newmtl blue\n  newmtl Cloth\nKd 1 0 0\nnewmtl red\n",
+         "newmtl blue\n  newmtl Cloth\nKd 1 0 0\nnewmtl red\n"},
+        {generated + "newmtl blue\n" + generated, "newmtl blue\n" + mine},
+        // Names that only look as if they were made here, and a material that somebody has changed since.
+        {"newmtl Cloth_2\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n",
+         "newmtl Cloth_2\nillum 0\nKd 1.0 1.0 1.0\nmap_Kd a.png\n" + mine},
+        {generated + "Ns 10\n", generated + "Ns 10\n" + mine},
+    };
+
+    TagTree mesh = MakeSquare();
+    Assign(Merge(mesh, kMaterial), "Cloth");
+    for (const auto& [before, after] : cases)
+    {
+        folder.Write("a.mtl", before);
+        for (int time = 0; time < 2; ++time)
+        {
+            Save(folder / "a.obj", mesh);
+            EXPECT_EQ(folder.Read("a.mtl"), after);
+        }
+    }
+
+    const std::string wide("n\0e\0w\0", 6); // 16-bit characters, which nothing can be added to
+    folder.Write("a.mtl", wide);
+    EXPECT_THROW(Save(folder / "a.obj", mesh), rt::diag::ParseError);
+    EXPECT_EQ(folder.Read("a.mtl"), wide);
 }
 
 TEST(MeshFile, ErrorsNameTheFile)
