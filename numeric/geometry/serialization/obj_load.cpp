@@ -120,7 +120,7 @@ private:
         return normal.has_value();
     }
 
-    /// Reads corners of the forms v, v/vt, v//vn and v/vt/vn. A slash without a number behind it is left.
+    /// Reads corners of the forms v, v/vt, v//vn and v/vt/vn, also with slashes behind which nothing follows.
     bool ReadFace(WavefrontScanner& text)
     {
         face_.clear();
@@ -128,8 +128,8 @@ private:
         {
             ObjCorner& corner = face_.emplace_back();
             corner.position = *position;
-            if (!TakeReference(text, "//", corner.normal) && TakeReference(text, "/", corner.texcoord))
-                TakeReference(text, "/", corner.normal);
+            if (TakeReference(text, corner.texcoord))
+                TakeReference(text, corner.normal);
         }
         if (face_.size() < 3)
             return false;
@@ -137,16 +137,13 @@ private:
         return true;
     }
 
-    static bool TakeReference(WavefrontScanner& text, std::string_view slashes, std::optional<int>& target)
+    /// Takes a slash and the reference that may stand right behind it.
+    static bool TakeReference(WavefrontScanner& text, std::optional<int>& target)
     {
-        if (!text.rest.starts_with(slashes))
+        if (!text.rest.starts_with('/'))
             return false;
-        std::string_view rest = text.rest.substr(slashes.size());
-        const auto reference = str::TakeNumber<int>(rest);
-        if (!reference)
-            return false;
-        target = *reference;
-        text.rest = rest;
+        text.rest.remove_prefix(1);
+        target = str::TakeNumber<int>(text.rest);
         return true;
     }
 

@@ -39,7 +39,8 @@ ObjMesh::ObjMesh(const TagTree& options)
 void ObjMesh::AddFace(std::span<const ObjCorner> corners)
 {
     assert(corners.size() >= 3);
-    texcoordPositions_.resize(texcoords.size(), kNone);
+    if (isStrict_)
+        texcoordPositions_.resize(texcoords.size(), kNone);
     for (std::size_t last = 2; last < corners.size(); ++last)
     {
         AddCorner(corners[0]);
@@ -57,7 +58,7 @@ void ObjMesh::AddCorner(const ObjCorner& corner)
     Component& component = components_.back();
 
     const bool ownsTriangle = cornerPositions_.size() - component.firstCorner >= 3;
-    if (isStrict_ && ownsTriangle && hasTexcoord != component.canHaveVertices)
+    if (isStrict_ && ownsTriangle && hasTexcoord != component.hasTexcoords)
         ORVAN_RAISE(diag::ParseError, "wavefront face elements are inconsistent",
                     diag::PositionInfo(cornerPositions_.size()));
 
@@ -68,18 +69,14 @@ void ObjMesh::AddCorner(const ObjCorner& corner)
     texcoordsUsed_ = std::max(texcoordsUsed_, texcoord + 1);
     normalsUsed_ = std::max(normalsUsed_, normal + 1);
 
-    bool goesWithOnePosition = false;
-    if (hasTexcoord)
+    if (isStrict_ && hasTexcoord)
     {
-        int& first = texcoordPositions_[texcoord];
-        if (first == kNone)
-            first = position;
-        goesWithOnePosition = first == position;
-        if (isStrict_ && !goesWithOnePosition)
+        const int earlier = std::exchange(texcoordPositions_[texcoord], position);
+        if (earlier != kNone && earlier != position)
             ORVAN_RAISE(diag::ParseError, "wavefront vertex references are inconsistent",
                         diag::PositionInfo(cornerPositions_.size()));
     }
-    component.canHaveVertices &= goesWithOnePosition;
+    component.hasTexcoords &= hasTexcoord;
     component.normalsFollowTexcoords &= normal == texcoord;
     texcoordsFollowPositions_ &= texcoord == position;
     normalsFollowPositions_ &= normal == position;
@@ -171,7 +168,7 @@ void ObjMesh::BuildComponents(TagTree& mesh)
         MergeAssign(document, kFaceMapping, std::move(triangles));
         Assign(Merge(document, kMaterial), material);
         Assign(Merge(document, kTitle), component.name);
-        if (!texcoordsFollowPositions_ && component.canHaveVertices)
+        if (!texcoordsFollowPositions_ && component.hasTexcoords)
             AddVertices(document, component, cornersEnd);
         Merge(mesh, kComponents).Append(std::to_string(ordinal), std::move(document));
     }
@@ -179,39 +176,51 @@ void ObjMesh::BuildComponents(TagTree& mesh)
 
 void ObjMesh::AddVertices(TagTree& document, const Component& component, std::size_t cornersEnd)
 {
-    const std::span corners(cornerTexcoords_.begin() + component.firstCorner,
-                            cornerTexcoords_.begin() + cornersEnd);
-
-    // The vertices are the texture coordinates that are used, in ascending order. Time and room are those of
-    // this component, however many others there are.
-    texcoordVertices_.resize(texcoords.size(), kNone);
-    std::vector<int> used;
-    for (const int texcoord : corners)
+    const std::vector<Vertex> vertices = FindVertices(component.firstCorner, cornersEnd);
+    auto& mapping = FetchResized(document, kVertexMapping, vertices.size());
+    auto& uvs = FetchResized(document, kUv0s, vertices.size());
+    for (std::size_t index = vertices.size(); index-- > 0;)
     {
-        if (std::exchange(texcoordVertices_[texcoord], 0) == kNone)
-            used.push_back(texcoord);
-    }
-    std::ranges::sort(used);
-
-    auto& mapping = FetchResized(document, kVertexMapping, used.size());
-    auto& uvs = FetchResized(document, kUv0s, used.size());
-    for (std::size_t vertex = 0; vertex < used.size(); ++vertex)
-    {
-        const int texcoord = used[vertex];
-        texcoordVertices_[texcoord] = static_cast<int>(vertex);
-        mapping[vertex] = texcoordPositions_[texcoord];
-        uvs[vertex] = texcoords[texcoord];
+        const auto [texcoord, position] = vertices[index];
+        texcoordVertices_[texcoord] = static_cast<int>(index); // the first of them in the end
+        mapping[index] = position;
+        uvs[index] = texcoords[texcoord];
     }
 
-    auto& indices = FetchResized(document, kIndices, corners.size());
-    std::ranges::transform(corners, indices.begin(),
-                           [&](int texcoord) { return texcoordVertices_[texcoord]; });
+    auto& indices = FetchResized(document, kIndices, cornersEnd - component.firstCorner);
+    for (std::size_t corner = 0; corner < indices.size(); ++corner)
+    {
+        const Vertex vertex = VertexAt(component.firstCorner + corner);
+        const auto first = vertices.begin() + texcoordVertices_[vertex.texcoord];
+        const auto found = *first == vertex ? first : std::lower_bound(first, vertices.end(), vertex);
+        indices[corner] = static_cast<int>(found - vertices.begin());
+    }
     if (component.normalsFollowTexcoords)
-        std::ranges::transform(used, FetchResized(document, kNormals, used.size()).begin(),
-                               [&](int texcoord) { return normals[texcoord]; });
+        std::ranges::transform(vertices, FetchResized(document, kNormals, vertices.size()).begin(),
+                               [&](const Vertex& vertex) { return normals[vertex.texcoord]; });
 
-    for (const int texcoord : used)
-        texcoordVertices_[texcoord] = kNone;
+    for (const Vertex& vertex : vertices)
+        texcoordVertices_[vertex.texcoord] = kNone;
+}
+
+/// The pairs that corners use, in ascending order. Time and room are those of the corners, however many
+/// others there are.
+std::vector<ObjMesh::Vertex> ObjMesh::FindVertices(std::size_t cornersBegin, std::size_t cornersEnd)
+{
+    texcoordVertices_.resize(texcoords.size(), kNone);
+    std::vector<Vertex> vertices;
+    for (std::size_t corner = cornersBegin; corner < cornersEnd; ++corner)
+    {
+        const Vertex vertex = VertexAt(corner);
+        int& last = texcoordVertices_[vertex.texcoord];
+        if (last != kNone && vertices[last] == vertex)
+            continue;
+        last = static_cast<int>(vertices.size());
+        vertices.push_back(vertex);
+    }
+    std::ranges::sort(vertices);
+    vertices.erase(std::unique(vertices.begin(), vertices.end()), vertices.end());
+    return vertices;
 }
 
 } // namespace orvan::numeric::geometry

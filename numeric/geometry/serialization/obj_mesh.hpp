@@ -24,7 +24,8 @@ struct ObjCorner
 /// Each corner of a face refers to a position, texture coordinates and a normal of its own choice, but a
 /// vertex of a mesh has one of each. So the mesh has a vertex for each position, and texture coordinates or
 /// normals only if all corners have them in the order of the positions. Where they don't, a component has
-/// vertices of its own, one for each of its texture coordinates, if each of those goes with one position.
+/// vertices of its own if all its corners have texture coordinates: one for each pair of those and a
+/// position.
 class ObjMesh
 {
 public:
@@ -56,14 +57,25 @@ private:
         std::size_t firstCorner = 0;
         std::string_view name = kDefaultName;
         std::string_view material = kDefaultMaterial;
-        bool canHaveVertices = true; ///< each corner has texture coordinates that go with one position
+        bool hasTexcoords = true; ///< at each corner
         bool normalsFollowTexcoords = true;
+    };
+
+    struct Vertex
+    {
+        int texcoord;
+        int position;
+
+        auto operator<=>(const Vertex&) const = default;
     };
 
     void AddCorner(const ObjCorner& corner);
     int Resolve(int reference, std::size_t size) const;
     void BuildComponents(TagTree& mesh);
     void AddVertices(TagTree& document, const Component& component, std::size_t cornersEnd);
+    std::vector<Vertex> FindVertices(std::size_t cornersBegin, std::size_t cornersEnd);
+
+    Vertex VertexAt(std::size_t corner) const { return {cornerTexcoords_[corner], cornerPositions_[corner]}; }
 
     const bool isStrict_;
     const bool hasComponents_;
@@ -80,8 +92,8 @@ private:
     bool texcoordsFollowPositions_ = true;
     bool normalsFollowPositions_ = true;
 
-    std::vector<int> texcoordPositions_; // the position that each was first used with, or kNone
-    std::vector<int> texcoordVertices_;  // the component's vertex for each, or kNone; for AddVertices only
+    std::vector<int> texcoordPositions_; // the position that each was used with, or kNone; if strict
+    std::vector<int> texcoordVertices_;  // a component's vertex for each, or kNone; for AddVertices only
     std::vector<Component> components_ = std::vector<Component>(1); // the last one is open
 };
 

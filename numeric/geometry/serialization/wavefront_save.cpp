@@ -292,8 +292,7 @@ private:
                 WriteStatement(lines_, "usemtl", material);
             lastLibraries = std::move(ownLibraries);
             lastMaterial = std::move(material);
-            WriteStatement(lines_, "g",
-                           tag.empty() ? "Component" + std::to_string(ordinal) : std::string(tag));
+            WriteStatement(lines_, "g", MakeGroupName(tag, component, ordinal));
             lines_.Write(kSmoothing);
             ++ordinal;
 
@@ -324,6 +323,16 @@ private:
             written.normals += own.normals;
         };
         ForEachPart(components, kComponents, write);
+    }
+
+    /// A reader of OBJ files numbers the components, and keeps the names of their groups as titles.
+    static std::string MakeGroupName(std::string_view tag, const TagTree& component, int ordinal)
+    {
+        if (tag.empty())
+            return "Component" + std::to_string(ordinal);
+        const bool isNumber = tag.find_first_not_of("0123456789") == tag.npos;
+        const std::string_view title = isNumber ? Text(FindOr(component, kTitle)) : std::string_view();
+        return std::string(title.empty() ? tag : title);
     }
 
     /// A component without triangles of its own may name some of the mesh's.

@@ -35,7 +35,7 @@ TEST(Obj, ReadsWhatOtherProgramsWrite)
                                  "v 1 2\n" // no position, so it is no line that counts
                                  "s off\ng top  \nusemtl red\n"
                                  "f -4 -3 -2 -1\n"
-                                 "f 1/ 2/ 3/\n"
+                                 "f 1 2/3/\n" // no face with two corners
                                  "l 1 2\n  "
                                  "#  end ");
     EXPECT_THAT(Fetch(mesh, kPositions),
@@ -58,7 +58,7 @@ TEST(Obj, RefusesWhatItWouldMisread)
     } cases[] = {
         {"", "v 1 2 3 # x", "wavefront parsing incomplete: 8"},
         {"", "v 1 2 3\nvn 1 2 3 \t 4", "wavefront parsing incomplete: 19"},
-        {"", "\n\nv 1 2 3\nf 1 1 1/", "wavefront parsing incomplete: 17"},
+        {"", "\n\nv 1 2 3\nf 1 1 1/ /", "wavefront parsing incomplete: 19"},
         {"", {"\xFF\xFEv\0\n\0", 6}, "wavefront parsing incomplete: 3"}, // 16-bit characters
         {"", "v 1 2 3\nv 1 -1e39 3", "wavefront number is out of range: -1e39"},
         {"", "vt 1 9e999", "wavefront number is out of range: 9e999"},
@@ -84,6 +84,32 @@ TEST(Obj, RefusesWhatItWouldMisread)
 
     for (const auto& [options, text, failure] : cases)
         EXPECT_EQ(FailureOf<rt::diag::ParseError>([&] { LoadObj(text, Tree(options)); }), failure) << text;
+}
+
+TEST(Obj, CornersMayLackReferences)
+{
+    const std::string vertices =
+        "v 0 0 0\nv 1 0 0\nv 0 1 0\nvt 1\nvt 2\nvt 3\nvn 1 0 0\nvn 2 0 0\nvn 3 0 0\n";
+
+    const struct
+    {
+        const char* face;
+        bool hasTexcoords;
+        bool hasNormals;
+    } cases[] = {
+        {"f 1 2 3", false, false},           {"f 1/ 2/ 3/", false, false},
+        {"f 1// 2// 3//", false, false},     {"f 1/1 2/2 3/3", true, false},
+        {"f 1/1/ 2/2/ 3/3/", true, false},   {"f 1//1 2//2 3//3", false, true},
+        {"f 1/1/1 2/2/2 3/3/3", true, true}, {"f -3/-3/ -2/-2/ -1/-1/", true, false},
+    };
+
+    for (const auto& [face, hasTexcoords, hasNormals] : cases)
+    {
+        const TagTree mesh = LoadObj(vertices + face);
+        EXPECT_THAT(Fetch(mesh, kTriangles), ElementsAre(Triangle{0, 1, 2})) << face;
+        EXPECT_EQ(Find(mesh, kUv0s) != nullptr, hasTexcoords) << face;
+        EXPECT_EQ(Find(mesh, kNormals) != nullptr, hasNormals) << face;
+    }
 }
 
 TEST(Obj, NoVertexIsLost)
@@ -141,10 +167,37 @@ TEST(Obj, ComponentsGetVerticesForTheirTextureCoordinates)
     EXPECT_THAT(Fetch(shared, kTriangles), ElementsAre(Triangle{2, 1, 0}));
     EXPECT_THAT(Fetch(shared, kNormals), ElementsAre(Vector3{0, 0, 1}, Vector3{0, 0, 2}, Vector3{0, 0, 3}));
 
-    // Texture coordinates with two positions, and corners without any, make no vertices.
-    EXPECT_EQ(Resolve(components, "2").at(1).tree, Tree("Material=15627919841591951194, Title=default"));
-    EXPECT_EQ(Find(components, Tag("2") / "Streams"), nullptr);
+    // Two vertices have the same texture coordinates.
+    const TagTree& folded = Resolve(components, "2");
+    EXPECT_EQ(Resolve(folded, kProperties), Tree("Material=15627919841591951194, Title=default"));
+    EXPECT_THAT(Fetch(folded, kVertexMapping), ElementsAre(2, 0, 1));
+    EXPECT_THAT(Fetch(folded, kUv0s), ElementsAre(Vector2{3, 0}, Vector2{6, 0}, Vector2{6, 0}));
+    EXPECT_THAT(Fetch(folded, kTriangles), ElementsAre(Triangle{1, 2, 0}));
+
+    // Corners without texture coordinates make no vertices.
     EXPECT_EQ(Find(components, Tag("3") / "Streams"), nullptr);
+}
+
+TEST(Obj, SharedTextureCoordinatesComeBack)
+{
+    // A strip and its mirror image, which use the same cloth, and whose normals are those of their positions.
+    const TagTree mesh =
+        LoadObj("v 0 0 0\nv 1 0 0\nv 1 1 0\nv 0 1 0\nv -1 0 0\nv -1 1 0\n"
+                "vt 5 0\nvt 6 0\nvt 6 1\nvt 5 1\n"
+                "vn 1 0 0\nvn 2 0 0\nvn 3 0 0\nvn 4 0 0\nvn 5 0 0\nvn 6 0 0\n"
+                "f 1/1/1 2/2/2 3/3/3 4/4/4\nf 5/2/5 1/1/1 4/4/4 6/3/6\nf 2/2/2 1/1/1 5/1/5\n",
+                Tree("Components"));
+    const TagTree& component = Resolve(mesh, kComponents / "0");
+    EXPECT_THAT(Fetch(component, kVertexMapping), ElementsAre(0, 4, 1, 4, 2, 5, 3));
+    EXPECT_THAT(Fetch(component, kTriangles),
+                ElementsAre(Triangle{0, 2, 4}, Triangle{0, 4, 6}, Triangle{3, 0, 6}, Triangle{3, 6, 5},
+                            Triangle{2, 0, 1}));
+    const std::string saved = SavedObj(mesh);
+    EXPECT_EQ(saved.substr(saved.find("s 1")),
+              "s 1\nvt 5.0 0.0\nvt 5.0 0.0\nvt 6.0 0.0\nvt 6.0 0.0\nvt 6.0 1.0\nvt 6.0 1.0\nvt 5.0 1.0\n"
+              "f 1/1/1 2/3/2 3/5/3\nf 1/1/1 3/5/3 4/7/4\nf 5/4/5 1/1/1 4/7/4\nf 5/4/5 4/7/4 6/6/6\n"
+              "f 2/3/2 1/1/1 5/2/5\n");
+    EXPECT_EQ(SavedObj(LoadObj(saved, Tree("Components"))), saved);
 }
 
 TEST(Obj, DropsOrphansOnRequest)
@@ -198,13 +251,13 @@ TEST(Obj, WritesAMesh)
 
 TEST(Obj, WritesBackWhatItReadAsComponents)
 {
-    // The first component has no texture coordinates, the second one has one for two vertices.
+    // Neither component has texture coordinates at all corners.
     const std::string text = "v 0.0 0.0 0.0\nv 1.0 0.0 0.0\nv 0.0 1.0 0.0\nv 1.0 1.0 0.0\nvt 0.0 0.0\n"
-                             "usemtl red\nf 1 2 3\nusemtl blue\nf 2/1 4/1 3/1\n";
+                             "usemtl red\nf 1 2 3\nusemtl blue\ng A sleeve #2\nf 2/1 4/1 3\n";
     const TagTree mesh = LoadObj(text, Tree("Components"));
     const std::string saved = SavedObj(mesh);
     EXPECT_EQ(saved.substr(saved.find("usemtl")),
-              "usemtl red\ng 0\ns 1\nf 1 2 3\nusemtl blue\ng 1\ns 1\nf 2 4 3\n");
+              "usemtl red\ng default\ns 1\nf 1 2 3\nusemtl blue\ng A sleeve #2\ns 1\nf 2 4 3\n");
     TagTree wrong = mesh;
     Fetch(Resolve(wrong, kComponents / "1"), kFaceMapping)[0] = 2;
     EXPECT_EQ(FailureOf<rt::diag::LookupError>([&] { SavedObj(wrong); }),
