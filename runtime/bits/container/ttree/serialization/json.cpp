@@ -99,9 +99,10 @@ private:
             return;
         }
 
-        const std::optional<std::string_view> value = ReadScalar();
         const bool isBinary = name == kBinaryMember;
+        // Made first, so that the beginning of a document shows which value it breaks off in.
         TagTree& node = isBinary || name == kTextMember ? *scopes_.back().node : MakeNode(name);
+        const std::optional<std::string_view> value = ReadScalar();
         if (value)
             node.payload = isBinary ? ReadBase64(*value) : Array<char>(*value);
     }

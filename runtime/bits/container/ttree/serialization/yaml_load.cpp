@@ -205,20 +205,16 @@ private:
         if (valid < key.size())
             ORVAN_RAISE(YamlLoadError, "invalid tag character", diag::ValueInfo<char>(key[valid]),
                         event.Line());
-        key_ = const_string::Copy(key);
+        // Made now, so that the beginning of a document shows which value it breaks off in.
+        entry_ = &open_.back().node.Append(key).tree;
         pending_ = Pending::Key;
     }
 
     void ReadValue(const Event& event)
     {
         Array<char> payload = ReadPayload(event);
-        if (open_.empty())
-            root_.payload = std::move(payload);
-        else if (pending_ == Pending::PayloadKey)
-            open_.back().node.payload = std::move(payload);
-        else
-            open_.back().node.Append(key_, TagTree(std::move(payload)));
-        ForgetKey();
+        (pending_ == Pending::PayloadKey ? open_.back().node : NodeForValue()).payload = std::move(payload);
+        pending_ = Pending::Nothing;
         CountNode();
     }
 
@@ -233,16 +229,16 @@ private:
         if (pending_ == Pending::PayloadKey)
             ORVAN_RAISE(YamlLoadError, "payload should be scalar", event.Line(), event.Column());
 
-        TagTree& node = open_.empty() ? root_ : open_.back().node.Append(key_).tree;
-        open_.push_back({node, isMapping});
-        ForgetKey();
+        open_.push_back({NodeForValue(), isMapping});
+        pending_ = Pending::Nothing;
     }
 
-    /// Leaves the empty key, which also is the tag of a sequence's items.
-    void ForgetKey()
+    /// The node that the latest key has been made, or a new item of a sequence, or the root.
+    TagTree& NodeForValue()
     {
-        key_.clear();
-        pending_ = Pending::Nothing;
+        if (pending_ == Pending::Key)
+            return *entry_;
+        return open_.empty() ? root_ : open_.back().node.Append("").tree;
     }
 
     void CountNode()
@@ -253,7 +249,7 @@ private:
     const ParserLimits& limits_;
     TagTree& root_;
     std::vector<Collection> open_;
-    const_string key_;
+    TagTree* entry_ = nullptr; ///< of the mapping, whose key has been read
     Pending pending_ = Pending::Nothing;
     std::uint64_t nodeCount_ = 0;
 };

@@ -268,6 +268,44 @@ TEST_F(TcpInteroperability, DropsNoMoreThanTheMessagesThatItCannotTake)
     }
 }
 
+TEST_F(TcpInteroperability, AnswersAMessageWhoseTextItCannotTake)
+{
+    Listen("Packetizer{MaximalBuffer=50000}");
+
+    // The content is a plain text, as other programs write it.
+    const struct
+    {
+        const char* protocol;
+        std::string message;
+        std::string unreadable;
+    } cases[] = {
+        {"tarsk-tbn", "(LocalEndpoint:Stranger,RemoteEndpoint:Service,Content:", "x"},
+        {"tarsk-tyn", "LocalEndpoint: Stranger\nRemoteEndpoint: Service\nContent: \"", "\\y\""},
+        {"tarsk-txn",
+         "<LocalEndpoint>Stranger</LocalEndpoint><RemoteEndpoint>Service</RemoteEndpoint><Content>", "x"},
+        {"tarsk-tjn", R"({"LocalEndpoint":"Stranger","RemoteEndpoint":"Service","Content":")", R"(\y"})"},
+        {"tarsk-tjn", R"({"LocalEndpoint":"Stranger","RemoteEndpoint":"Service","Content":)", "yes}"},
+    };
+
+    for (const auto& [protocol, message, unreadable] : cases)
+    {
+        for (const std::string& text : {unreadable, std::string(60'000, '1')})
+        {
+            const std::string answer = WhileRunning(
+                [&]
+                {
+                    WebSocket socket(Dial());
+                    Offer(socket, protocol);
+                    socket.auto_fragment(false);
+                    socket.handshake("host", "/");
+                    socket.write(asio::buffer(message + text));
+                    return ReadMessage(socket);
+                });
+            EXPECT_THAT(answer, HasSubstr("Exception")) << message;
+        }
+    }
+}
+
 TEST_F(TcpInteroperability, RefusesWhatIsNoRequest)
 {
     Listen("Authority=host, ResourceName='/', Handshake{Timeout{Milliseconds=50}, RequestBuffer=300}");
