@@ -102,6 +102,7 @@ std::string Summarize(const boost::exception& error)
     append(std::type_identity<bits::ttree::QueryInfo>(), ": ");
     append(std::type_identity<SourceInfo>(), ": ");
     append(std::type_identity<PositionInfo>(), ": ");
+    append(std::type_identity<ValueInfo<std::uint32_t>>(), ": ");
     if (const auto* const character = boost::get_error_info<ValueInfo<char>>(error);
         character && *character > ' ' && *character <= '~')
         summary.append(": ") += *character;

@@ -83,6 +83,16 @@ constexpr auto kAwaitable = asio::as_tuple(asio::use_awaitable);
 
 } // namespace
 
+bool Told::IsNews(const std::string& failure)
+{
+    // Strangers may fail in any number of ways, of any length.
+    constexpr std::size_t kMost = 20;
+    constexpr std::size_t kLongest = 200;
+    if (failures.size() == kMost)
+        failures.clear();
+    return failures.insert(failure.substr(0, kLongest)).second;
+}
+
 Connection::Connection(const ObjectTree& objects, ConnectionOwner& owner,
                        std::shared_ptr<const ConnectionSettings> settings, Role role, Socket socket,
                        const SocketAddress& remoteAddress, std::shared_ptr<Told> told)
@@ -190,12 +200,16 @@ asio::awaitable<void> Connection::EndAfterFailure(asio::awaitable<void> work)
     Shutdown();
 }
 
-/// Notes why the connection ends, and tells whether that is news.
+/// Notes why the connection ends, and tells whether that is news. Then the log also knows who a
+/// guest is.
 bool Connection::NoteFailure(std::string reason)
 {
+    const bool isNews = told_->IsNews(reason);
     if (failure_.empty())
         failure_ = std::move(reason);
-    return !std::exchange(told_->failure, true);
+    if (isNews && role_ == Role::Server && !isAnnounced_ && owner_)
+        Announce();
+    return isNews;
 }
 
 template <typename... Arguments>
@@ -208,7 +222,10 @@ void Connection::Fail(log::Severity severity, const const_string& format, const 
 asio::awaitable<void> Connection::Live()
 {
     owner_->Added(shared_from_this());
-    if (!std::exchange(told_->connection, true))
+    if (role_ == Role::Client)
+        log::Write(logger_, log::Severity::Debug, "Handshake begins (RemoteEndpoint={}).",
+                   DescribeEndpoint(remoteAddress_));
+    else if (told_->failures.empty()) // Whoever has been refused may come again and again.
         Announce();
     socket_.non_blocking(true);
     // Else a small frame would wait until the other side has acknowledged the one before it.
@@ -220,8 +237,7 @@ asio::awaitable<void> Connection::Live()
         buffer = co_await ShakeHandsAsClient();
     else
         buffer = co_await ShakeHandsAsServer();
-    hasOpened_ = true;
-    Await(std::chrono::seconds(1), &Connection::MarkAsLasting);
+    MarkAsOpen();
     websocket::Packetizer::Limits limits = settings_->packetizer;
     // Whoever passes a document on adds its own address.
     limits.largestSkipped = 2 * DocumentLimit();
@@ -398,7 +414,7 @@ void Connection::Receive(const Frame& frame)
 /// Tells of the first one only, or else any client could fill the disk.
 void Connection::Drop(const std::string& reason)
 {
-    if (++droppedNumber_ > 1 || std::exchange(told_->droppedMessage, true))
+    if (++droppedNumber_ > 1 || !told_->IsNews(reason))
         return;
     const bool isMisled = receivedNumber_ == 1 && !hasSubprotocol_;
     log::Write(logger_, log::Severity::Error, "Message dropped (RemoteEndpoint={},Reason=\"{}\").{}",
@@ -566,9 +582,23 @@ void Connection::GiveUpGoodbye()
     Shutdown();
 }
 
+void Connection::MarkAsOpen()
+{
+    hasOpened_ = true;
+    Await(std::chrono::seconds(1), &Connection::MarkAsLasting);
+    // A peer that is dialled may end every connection at once.
+    if (std::exchange(told_->connection, true) && role_ == Role::Client)
+        return;
+    // What went wrong before is news if it does so again: the log's last word would be that all is well.
+    told_->failures.clear();
+    if (!isAnnounced_)
+        Announce();
+}
+
 void Connection::MarkAsLasting()
 {
-    *told_ = {};
+    if (role_ == Role::Client) // Guests from one address may have nothing to do with each other.
+        *told_ = {};
     if (!isAnnounced_)
         Announce();
 }

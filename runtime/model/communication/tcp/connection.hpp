@@ -15,6 +15,7 @@
 #include <memory>
 #include <optional>
 #include <random>
+#include <set>
 #include <span>
 #include <string>
 #include <string_view>
@@ -37,7 +38,8 @@ class ConnectionOwner
 public:
     /// The connection exists, and its handshake begins.
     virtual void Added(const std::shared_ptr<Connection>& connection) = 0;
-    /// The log is to be told of a connection. Not of one that is an attempt of many, unless it lasts.
+    /// The log is to be told of a connection: of a dialled one when the handshake has succeeded. Not of one
+    /// that is an attempt of many, unless it lasts.
     virtual void Announced(const Connection& connection) = 0;
     /// Documents can be sent from now on.
     virtual void Opened(Connection& connection) = 0;
@@ -60,13 +62,15 @@ enum class Role
     Server,
 };
 
-/// What the log knows of a peer. All of it is news again after a connection that has lasted, so that an
-/// outage is one warning, however often the peer is dialled.
+/// What the log knows of a peer. All of it is news again after a connection that has lasted, so that each
+/// reason of an outage is one warning, however often the peer is dialled or comes.
 struct Told
 {
     bool connection = false;
-    bool failure = false;
-    bool droppedMessage = false;
+    std::set<std::string> failures;
+
+    /// Whether the log doesn't know of a failure yet. From now on it does.
+    bool IsNews(const std::string& failure);
 };
 
 /// A TCP connection from the handshake on: it carries documents as frames until either side ends it.
@@ -161,6 +165,7 @@ private:
     void Await(std::chrono::nanoseconds delay, void (Connection::*action)());
     void GiveUpHandshake();
     void GiveUpGoodbye();
+    void MarkAsOpen();
     void MarkAsLasting();
     void Announce();
 

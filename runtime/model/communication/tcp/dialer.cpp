@@ -117,7 +117,9 @@ asio::awaitable<void> Dialer::Dial()
         // Else a peer that refuses every handshake would be dialled without a rest.
         if (!connection->HasOpened())
         {
-            if (!co_await MayTryAgain("Handshake has failed", "Reason=" + connection->Failure(), delay))
+            const std::string reason = "Reason=" + connection->Failure();
+            told_->IsNews(reason); // The connection has told of it itself.
+            if (!co_await MayTryAgain("Handshake has failed", reason, delay))
                 co_return;
             continue;
         }
@@ -170,7 +172,7 @@ asio::awaitable<bool> Dialer::MayTryAgain(const char* failure, std::string reaso
         co_return false;
     }
     // Another address of the peer that is tried at once may do.
-    const bool isNews = delay->count() > 0 && !std::exchange(told_->failure, true);
+    const bool isNews = delay->count() > 0 && told_->IsNews(reason);
     log::Write(logger_, isNews ? log::Severity::Warning : log::Severity::Debug, "{} (Query={}:{},{}).",
                failure, query_.host, query_.service, reason);
     co_await Pause(*delay);

@@ -120,6 +120,17 @@ asio::awaitable<void> Listener::Accept()
     }
 }
 
+std::shared_ptr<Told> Listener::FindTold(const asio::ip::address& guest)
+{
+    constexpr std::size_t kMostRemembered = 1000;
+    if (told_.size() == kMostRemembered)
+        told_.clear();
+    std::shared_ptr<Told>& told = told_[guest];
+    if (!told)
+        told = std::make_shared<Told>();
+    return told;
+}
+
 asio::awaitable<void> Listener::Serve(Connection::Socket socket, SocketAddress remoteAddress)
 {
     const auto self = shared_from_this();
@@ -128,7 +139,7 @@ asio::awaitable<void> Listener::Serve(Connection::Socket socket, SocketAddress r
     {
         const auto connection =
             std::make_shared<Connection>(objects_, owner_, connectionSettings_, Role::Server,
-                                         std::move(socket), remoteAddress, std::make_shared<Told>());
+                                         std::move(socket), remoteAddress, FindTold(remoteAddress.address()));
         co_await connection->Run();
     }
     catch (...)

@@ -2,6 +2,8 @@
 
 #include "runtime/model/communication/tcp/connection.hpp"
 
+#include <map>
+
 namespace orvan::rt::comm::tcp
 {
 
@@ -28,6 +30,7 @@ public:
 private:
     void Listen(const SocketAddress& address, const SocketOptions& options);
     boost::asio::awaitable<void> Accept();
+    std::shared_ptr<Told> FindTold(const boost::asio::ip::address& guest);
     boost::asio::awaitable<void> Serve(Connection::Socket socket, SocketAddress remoteAddress);
 
     const ObjectTree& objects_;
@@ -40,6 +43,7 @@ private:
 
     boost::asio::ip::tcp::acceptor acceptor_;
     boost::asio::steady_timer pause_;
+    std::map<boost::asio::ip::address, std::shared_ptr<Told>> told_; ///< of guests, whose ports change
     std::uint32_t connectionNumber_ = 0;
     bool isStopped_ = false;
     bool isFailing_ = false; ///< to accept

@@ -63,7 +63,7 @@ protected:
     /// The server's system accepts the connection, but nobody answers the request yet.
     void AwaitConnection()
     {
-        ASSERT_TRUE(RunUntil([&] { return HasLogged(log_, "Connection established (Local"); }, {&client_}));
+        ASSERT_TRUE(RunUntil([&] { return HasLogged(log_, "Handshake begins"); }, {&client_}));
     }
 
     /// Waits for exactly these events, in any order.
@@ -380,7 +380,7 @@ TEST_F(TcpGatewayTest, AcceptsNoMoreConnectionsThanAllowed)
         return std::ranges::count_if(records, [=](const std::string& record)
                                      { return record.find(text) != std::string::npos; });
     };
-    ASSERT_TRUE(RunUntil([&] { return count("Connection established") == 1; }, {&second, &server_}));
+    ASSERT_TRUE(RunUntil([&] { return count("Handshake begins") == 1; }, {&second, &server_}));
     for (int tick = 0; tick < 10; ++tick)
     {
         second.Poll();

@@ -637,13 +637,80 @@ TEST_F(TcpInteroperability, GivesUpAServerThatRefusesEveryHandshake)
     EXPECT_THAT(records.back(), AllOf(HasSubstr("Handshake has failed, and the peer is given up"),
                                       HasSubstr("Reason=Handshake re")));
 
-    // An outage is told once, however often it is tried.
-    EXPECT_EQ(
-        std::ranges::count_if(records, [](const std::string& record) { return record.starts_with("WARN"); }),
-        1);
-    EXPECT_EQ(std::ranges::count_if(records, [](const std::string& record)
-                                    { return record.find("Connection established") != record.npos; }),
-              1);
+    EXPECT_THAT(records, ::testing::Not(Contains(HasSubstr("Connection established"))));
+}
+
+TEST_F(TcpInteroperability, TellsOfAServerWheneverItIsAnotherMatter)
+{
+    Acceptor acceptor(context_, {asio::ip::address_v4::loopback(), 0});
+    const auto address = acceptor.local_endpoint();
+    acceptor.close();
+    process_.Start(Tree("Peers{{Resolver{Address=127.0.0.1, Port=" + std::to_string(address.port()) +
+                        "}, Reconnector{Delay{Milliseconds=10}, Exponent=1}, "
+                        "Connection{Authority=host, ResourceName='/'}}}"));
+    std::vector<std::string> records;
+    const auto takeRecords = [&]
+    {
+        for (std::string& record : log_.Take())
+        {
+            if (!record.starts_with("INFO") || record.find("Connection established") != record.npos)
+                records.push_back(std::move(record));
+        }
+        return records.size();
+    };
+    ASSERT_TRUE(RunUntil([&] { return takeRecords() == 1; }, {&process_}));
+
+    acceptor = Acceptor(context_, address);
+    WhileRunning(
+        [&]
+        {
+            for (const int status : {400, 400, 503, 400, 101, 400, 400, 400})
+            {
+                Socket socket = acceptor.accept();
+                websocket::ReceiveBuffer buffer(2048);
+                std::optional<websocket::UpgradeRequest> request;
+                while (!request)
+                {
+                    buffer.Commit(socket.read_some(asio::buffer(buffer.Free().data(), buffer.Free().size())));
+                    request = ReceiveRequest(buffer);
+                }
+                const std::string answer = status == 101
+                                               ? ComposeAcceptance(*request, "") + std::string("\x88\x00", 2)
+                                               : websocket::ComposeRefusal({status, "Status"});
+                asio::write(socket, asio::buffer(answer));
+                boost::system::error_code ignored;
+                asio::read(socket, asio::dynamic_buffer(*std::make_unique<std::string>()), ignored);
+            }
+        });
+    takeRecords();
+    EXPECT_THAT(records, ::testing::ElementsAre(HasSubstr("refused"), HasSubstr("400"), HasSubstr("503"),
+                                                HasSubstr("Connection established"), HasSubstr("400")));
+}
+
+TEST_F(TcpInteroperability, TellsOfAClientWheneverItIsAnotherMatter)
+{
+    Listen("Authority=right");
+    std::vector<std::string> expected;
+    for (const auto& [authority, isNews] : {std::pair("wrong", true),
+                                            {"wrong", false},
+                                            {"bad", true},
+                                            {"wrong", false},
+                                            {"bad", false},
+                                            {"right", true},
+                                            {"right", true},
+                                            {"wrong", true},
+                                            {"wrong", false}})
+    {
+        log_.Take();
+        Exchange(websocket::ComposeRequest(
+                     {const_string::View(authority), "/", websocket::MakeHandshakeKey(), {}}) +
+                 std::string("\x88\x00", 2));
+        std::string records;
+        for (const std::string& record : log_.Take())
+            records += record.substr(record.find(": ") + 2, 20) + "\n";
+        const std::string failure = authority == "right"sv ? "" : "Handshake authority \n";
+        EXPECT_EQ(records, isNews ? "Connection accepted \n" + failure : "") << authority;
+    }
 }
 
 TEST_F(TcpInteroperability, WarnsOnceOfAServerThatIsNotThere)
