@@ -66,7 +66,8 @@ void Ask(const char* bootstrapFile, const char* messageFile)
     if (!std::cout.flush())
         ORVAN_RAISE(diag::IoError, "standard output failed");
     if (comm::HasException(*asker.answer))
-        ORVAN_RAISE(diag::RuntimeError, "the answer is an error");
+        ORVAN_RAISE(diag::RuntimeError, "the answer is an error",
+                    diag::MakeNameInfo(comm::DescribeException(*asker.answer)));
 }
 
 } // namespace

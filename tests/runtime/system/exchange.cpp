@@ -225,7 +225,10 @@ TEST(Ask, FailsUnlessItGetsAnAnswerThatIsNoError)
         const char* reason;
     } cases[] = {
         {"LocalEndpoint=Ask, RemoteEndpoint=System.Router{Slot=Echo}", ""},
-        {"LocalEndpoint=Ask, RemoteEndpoint=Nobody", "ask: the answer is an error\n"},
+        {"LocalEndpoint=Ask, RemoteEndpoint=Nobody",
+         "Message=\"Error occurred: invalid endpoint. (Nobody)\"\n"},
+        {"LocalEndpoint=Ask, RemoteEndpoint=System.Router{Slot=Sing}",
+         "Message=\"Error occurred: invalid method. (Sing)\"\n"},
         {"LocalEndpoint=Ask", "ask: path resolution failed: RemoteEndpoint\n"},
     };
 

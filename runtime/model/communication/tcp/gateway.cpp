@@ -291,7 +291,8 @@ private:
         const SocketAddress address = AddressToEndpoint(routing);
         const auto link = links_.lower_bound(address); // the oldest of several
         if (link == links_.end() || link->first != address)
-            ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp endpoint");
+            ORVAN_RAISE(bits::ttree::PayloadError, "invalid tcp endpoint",
+                        diag::MakeNameInfo(DescribeEndpoint(address)));
         return link->second;
     }
 
