@@ -184,6 +184,7 @@ void CompleteAssetsDirectories(Component&, const Site& site)
     const auto localStore = FetchOr(site.settings, "LocalStoreParentDirectory", assets);
     MergeAssign(site.settings, "StoreParentDirectory", store);
     MergeAssign(site.settings, "LocalStoreParentDirectory", localStore);
+    log::Ignore(site.settings, {"StoreParentDirectory", "LocalStoreParentDirectory"}); // what was put there
     log::Write(site.logger, log::Severity::Info,
                "Assets Directories configured (AssetsDirectory={}, StoreParentDirectory={}, "
                "LocalStoreParentDirectory={}).",
@@ -277,8 +278,15 @@ public:
                 Construct(blueprint);
             const TagTree& settings = FindOr(Fetch<TagTree>(objects), "Runtime");
             // What the framework and the workers read.
-            log::Ignore(settings, {"Bootstrap", "Diagnostics", "Serialization", "System"});
-            log::Ignore(FindOr(settings, Tag("Execution") / "Thread"), {"Executor"});
+            log::Ignore(settings,
+                        {"Bootstrap", "System", Tag("Diagnostics") / "Logging",
+                         Tag("Serialization") / "Document", Tag("Execution") / "Thread" / "Executor"});
+            // Components have told of their own.
+            for (const Blueprint& blueprint : kBlueprints)
+            {
+                if (blueprint.settings)
+                    log::Ignore(Fetch<TagTree>(objects), {Dotted(blueprint.settings)});
+            }
             log::WarnOfUnknown(logger_, asked, settings, "Runtime");
         }
         catch (...)

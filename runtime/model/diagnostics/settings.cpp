@@ -12,20 +12,33 @@ void WarnOfSetting(const std::unique_ptr<Logger>& logger, std::string_view name,
           "Setting can't be read, and has its default (Name={},Value={},Default={}).", name, value, fallback);
 }
 
-void Ignore(const TagTree& settings, std::initializer_list<const char*> names)
+void Ignore(const TagTree& settings, std::initializer_list<bits::ttree::Path> names)
 {
-    for (const char* const name : names)
-        Find(settings, name);
+    for (const bits::ttree::Path& name : names)
+    {
+        if (const TagTree* const setting = Find(settings, name))
+            Text(*setting); // which is noted
+    }
 }
 
 void WarnOfUnknown(const std::unique_ptr<Logger>& logger, const bits::ttree::LookupRecord& asked,
                    const TagTree& settings, std::string_view place)
 {
-    std::vector<std::pair<const TagTree*, std::string>> pending{{&settings, std::string(place)}};
+    struct Setting
+    {
+        const TagTree* node;
+        std::string path;
+        bool isAsked; ///< by its own name
+    };
+
+    std::vector<Setting> pending{{&settings, std::string(place), true}};
     while (!pending.empty())
     {
-        const auto [node, path] = std::move(pending.back());
+        const auto [node, path, isAsked] = std::move(pending.back());
         pending.pop_back();
+        if (isAsked && !node->payload.empty() && !asked.HasText(*node))
+            Write(logger, Severity::Warning,
+                  "Setting is a section, and its text has no effect (Name={},Text={}).", path, Text(*node));
         const bits::ttree::LookupRecord::Tags* const known = asked.Find(*node);
         for (std::size_t index = 0; index < node->Size(); ++index)
         {
@@ -40,7 +53,7 @@ void WarnOfUnknown(const std::unique_ptr<Logger>& logger, const bits::ttree::Loo
                 Write(logger, Severity::Warning,
                       "Setting is there more than once, and has no effect (Name={}).", childPath);
             else
-                pending.emplace_back(&child.tree, childPath);
+                pending.push_back({&child.tree, childPath, known != nullptr});
         }
     }
 }

@@ -36,10 +36,10 @@ T FetchOr(const std::unique_ptr<Logger>& logger, const TagTree& settings, const 
 }
 
 /// Says that settings may be there, but mean nothing here, or nothing at present.
-void Ignore(const TagTree& settings, std::initializer_list<const char*> names);
+void Ignore(const TagTree& settings, std::initializer_list<bits::ttree::Path> names);
 
-/// Warns of what a component has not asked for, all in all, in its settings, as it may be misspelt. A node of
-/// which it has asked for no child is a list, or free in its form.
+/// Warns of what a component has not asked for, all in all, in its settings, as it may be misspelt, and of
+/// texts of sections. A node of which it has asked for no child is a list, or free in its form.
 void WarnOfUnknown(const std::unique_ptr<Logger>& logger, const bits::ttree::LookupRecord& asked,
                    const TagTree& settings, std::string_view place);
 

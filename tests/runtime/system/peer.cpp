@@ -168,6 +168,45 @@ TEST_F(PeerTest, WarnsOfSettingsThatNobodyKnows)
                     "Runtime.Communication.Tcp.Gateway.Peers[0].Connection.Socket.Nodelay)."));
 }
 
+TEST_F(PeerTest, WarnsOfTextsThatNobodyReads)
+{
+    const struct
+    {
+        const char* settings;
+        std::vector<const char*> warnings;
+    } cases[] = {
+        {"Execution{Proactor=1, Tbb=4, Executor=2{Threads=1}}, Communication{Router, "
+         "Tcp{Gateway{Acceptor='127.0.0.1:0'{Port=0}, Peers='127.0.0.1:1'}}}",
+         {"Execution.Proactor,Text=1", "Execution.Tbb,Text=4", "Execution.Executor,Text=2",
+          "Communication.Tcp.Gateway.Acceptor,Text=127.0.0.1:0",
+          "Communication.Tcp.Gateway.Peers,Text=127.0.0.1:1"}},
+        {"Execution=Proactor, Diagnostics=Console{Loging}, Serialization{Documents}",
+         {"Diagnostics,Text=Console", "Diagnostics.Loging", "Execution,Text=Proactor",
+          "Serialization.Documents"}},
+        // These count, beside their children or with those that have no effect at present.
+        {"Diagnostics{Logging=x}, System=x, Filesystem{AssetsDirectory='/a'}, Execution{Proactor, "
+         "Thread{Executor=x}, Sequencer=Configuration{Ordinal=1, File=x, Operations{=Add{Query=x, "
+         "Optional}}}}, "
+         "Communication{Router{Service=R}, QueueingGateway=G, Tcp{Gateway{Connection=Guests{Authority=a}, "
+         "Peers{{Resolver{Address=127.0.0.1, Port=1}, Reconnector{Delay{Hours=1}}, "
+         "Connection=Next{Authority=a, ResourceName='/', Handshake{Timeout{Seconds=1}}}}}}}}",
+         {}},
+    };
+
+    for (const auto& [settings, warnings] : cases)
+    {
+        Create("Runtime{" + std::string(settings) + "}")->Deconstruct();
+        std::vector<std::string> records;
+        for (const std::string& record : log_.Take())
+        {
+            const std::size_t name = record.find("(Name=Runtime.");
+            if (record.starts_with("WARN") && name != record.npos)
+                records.push_back(record.substr(name + 14, record.size() - name - 16));
+        }
+        EXPECT_THAT(records, ::testing::UnorderedElementsAreArray(warnings)) << settings;
+    }
+}
+
 TEST_F(PeerTest, LeavesNothingBehindWhenAComponentFails)
 {
     const std::vector<std::string> before = Entries(objects_);

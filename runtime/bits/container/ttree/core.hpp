@@ -185,9 +185,23 @@ private:
 extern template class BasicTagTree<Array<char>>;
 extern template class BasicTagTree<void*>;
 
+class LookupRecord;
+
+namespace detail
+{
+
+/// The one that notes what this thread reads, if there is one.
+extern constinit thread_local LookupRecord* lookupRecord;
+
+void NoteReading(const BasicTagTree<Array<char>>& node);
+
+} // namespace detail
+
 /// The characters of a payload.
 inline std::string_view Text(const BasicTagTree<Array<char>>& node)
 {
+    if (detail::lookupRecord) [[unlikely]]
+        detail::NoteReading(node);
     return {node.payload.data(), node.payload.size()};
 }
 

@@ -9,13 +9,20 @@
 namespace orvan::rt::bits::ttree
 {
 
+constinit thread_local LookupRecord* detail::lookupRecord = nullptr;
+
+void detail::NoteReading(const TagTree& node)
+{
+    lookupRecord->AddText(node);
+}
+
 namespace
 {
 
 template <typename Payload>
 using Tagged = typename BasicTagTree<Payload>::Tagged;
 
-thread_local LookupRecord* lookupRecord = nullptr;
+using detail::lookupRecord;
 
 template <typename Payload>
 Tagged<Payload>* SelectUnique(BasicTagTree<Payload>& node, std::string_view tag)

@@ -108,7 +108,8 @@ const TagTree& EmptyTree();
 const TagTree& FindOr(const TagTree& tree, const Path& path);
 
 /// Notes which children Find and what rests on it look for by their tags in documents, whether they are there
-/// or not: on this thread, and while it exists. An inner record takes the place of an outer one.
+/// or not, and whose texts are read: on this thread, and while it exists. An inner record takes the place of
+/// an outer one.
 class LookupRecord
 {
 public:
@@ -120,12 +121,17 @@ public:
 
     void Add(const TagTree& node, std::string_view tag) { tags_[&node].emplace(tag); }
 
+    void AddText(const TagTree& node) { texts_.insert(&node); }
+
     /// What was looked for among the children of a node; null if they were only iterated over, or not at all.
     const Tags* Find(const TagTree& node) const;
+
+    bool HasText(const TagTree& node) const { return texts_.contains(&node); }
 
 private:
     LookupRecord* const outer_;
     std::map<const TagTree*, Tags> tags_;
+    std::set<const TagTree*> texts_;
 };
 
 /// Makes a path exist and puts the source at its end; without a source it gets or creates the node there.

@@ -7,6 +7,7 @@
 #include "runtime/model/communication/tcp/dialer.hpp"
 #include "runtime/model/communication/tcp/listener.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/model/diagnostics/settings.hpp"
 
 #include <algorithm>
 #include <map>
@@ -36,6 +37,8 @@ public:
         const TagTree& connectionSettings = FindOr(configuration, "Connection");
         if (const TagTree* const settings = Find(configuration, "Acceptor"))
             listener_ = std::make_shared<Listener>(objects, owner, *settings, connectionSettings);
+        else
+            log::Ignore(configuration, {"Connection"});
         if (dialers_.empty() && !listener_)
             log::Write(
                 logger_, log::Severity::Warning,
