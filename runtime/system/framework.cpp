@@ -40,7 +40,8 @@ public:
 
         // Keeps the log files of processes apart.
         const std::uint32_t runNumber = std::random_device()() % 999999;
-        diag::Annotate([&] { BootstrapLogging(runNumber); }, diag::SettingsInfo("Runtime.Bootstrap.Logging"));
+        diag::Annotate([&] { BootstrapLogging(runNumber, log::Severity::Debug); },
+                       diag::SettingsInfo("Runtime.Bootstrap.Logging"));
         logger_ = logging_->CreateLoggerFor(this, "Runtime.System.RootFramework");
         // Programs that read logs know this word as it is spelled here.
         log::Write(logger_, log::Severity::Info, "Bootstraping System.");
@@ -50,7 +51,13 @@ public:
                 LoadConfiguration();
                 log::Write(logger_, log::Severity::Info, "Logging Controller setup.");
                 WithSettings("Runtime.Diagnostics.Logging",
-                             [&](const TagTree& settings) { logging_->Setup(settings, runNumber); });
+                             [&](const TagTree& settings)
+                             {
+                                 logging_->Setup(settings, runNumber);
+                                 // Else a misspelt section would silence even the warning about it.
+                                 if (FindOr(settings, "Sinks").Size() == 0)
+                                     BootstrapLogging(runNumber, log::Severity::Warning);
+                             });
                 log::Write(logger_, log::Severity::Info, "Document Serializer setup.");
                 WithSettings("Runtime.Serialization.Document",
                              [&](const TagTree& settings) { serializer_->Setup(settings, logger_); });
@@ -148,15 +155,15 @@ private:
         log::WarnOfUnknown(logger_, asked, settings, path);
     }
 
-    void BootstrapLogging(std::uint32_t runNumber)
+    void BootstrapLogging(std::uint32_t runNumber, log::Severity severity)
     {
         const auto file = FetchOptional<const_string>(configuration_, kBootstrap / "Logging");
         if (file)
-            logging_->Bootstrap(bits::fs::CoercePath(bits::str::CoerceFmt(*file, runNumber)),
-                                log::Severity::Debug, log::args::Open::Append, log::args::Buffer::Record,
+            logging_->Bootstrap(bits::fs::CoercePath(bits::str::CoerceFmt(*file, runNumber)), severity,
+                                log::args::Open::Append, log::args::Buffer::Record,
                                 bits::fs::kDefaultFileBuffer);
         else
-            logging_->Bootstrap(std::clog, log::Severity::Debug, log::args::Buffer::Record);
+            logging_->Bootstrap(std::clog, severity, log::args::Buffer::Record);
     }
 
     void LoadConfiguration()

@@ -3,6 +3,7 @@
 #include "runtime/bits/container/ttree/error.hpp"
 #include "runtime/model/data/document.hpp"
 #include "runtime/model/diagnostics/logging.hpp"
+#include "runtime/system/peer.hpp"
 #include "tests/support/log_capture.hpp"
 #include "tests/support/temporary_folder.hpp"
 #include "tests/support/tree.hpp"
@@ -137,6 +138,19 @@ TEST_F(FrameworkTest, NumbersItsLogFilesAndWarnsOfAnEmptyConfiguration)
     ::testing::internal::CaptureStderr();
     Boot(TagTree());
     EXPECT_THAT(::testing::internal::GetCapturedStderr(), HasSubstr("Configuration is empty."));
+}
+
+TEST_F(FrameworkTest, WarnsWhereItHasBootedIfItHasNoSinks)
+{
+    for (const std::string settings :
+         {"{Diagnostic: {Logging: {Sinks: {Console: }}}}", "{Diagnostics: {Loging: {Sinks: {Console: }}}}",
+          "{Diagnostics: {Logging: {Sink: {Console: }}}}", "{Diagnostics: {Logging: {Sinks: Console}}}"})
+    {
+        const std::unique_ptr<Framework> framework = BootWith("Runtime: " + settings);
+        framework->RegisterPeer(CreatePeer);
+        EXPECT_THAT(Records("boot.log").back(), ::testing::MatchesRegex("WARN .* has no effect.*"))
+            << settings;
+    }
 }
 
 TEST_F(FrameworkTest, LogsWhyItCannotBoot)
