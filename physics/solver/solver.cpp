@@ -4,6 +4,7 @@
 #include "numeric/geometry/projection.hpp"
 #include "physics/solver/simulation.hpp"
 #include "physics/solver/tuning.hpp"
+#include "physics/solver/wearing.hpp"
 #include "runtime/bits/error/error.hpp"
 
 #include <unordered_map>
@@ -129,10 +130,11 @@ public:
         CheckRange(seconds, 0);
         target_.assign(positions.begin(), positions.end());
         remaining_ = seconds;
-        if (seconds == 0)
+        if (seconds == 0 && positions_ != target_)
         {
+            if (!std::exchange(isPutElsewhere_, true))
+                previous_ = positions_;
             positions_ = target_;
-            isPutElsewhere_ = true;
         }
     }
 
@@ -144,9 +146,25 @@ public:
         simulation_.LookEverywhere();
     }
 
+    /// Takes along what it wears, if it has been put elsewhere.
+    void FinishJump()
+    {
+        if (!std::exchange(isPutElsewhere_, false))
+            return;
+        if (std::ranges::none_of(positions_, HasLeft))
+            for (const std::vector<Vector3>& station : FindStations(triangles_, previous_, positions_))
+            {
+                surface_.Move(station);
+                simulation_.Follow(surface_);
+            }
+        Rest();
+        simulation_.LookEverywhere();
+    }
+
     /// Goes on by a short time. Returns whether the body has jumped, and would tear up what it wears.
     bool Advance(float seconds)
     {
+        FinishJump();
         previous_ = positions_;
         if (remaining_ > 0)
         {
@@ -155,11 +173,10 @@ public:
                 positions_[vertex] += (target_[vertex] - positions_[vertex]) * share;
             remaining_ = share < 1 ? remaining_ - seconds : 0;
         }
-        else if (!isPutElsewhere_ && surface_.GetLongestWay() == 0)
+        else if (surface_.GetLongestWay() == 0)
             return false;
         surface_.Move(positions_);
-        return std::exchange(isPutElsewhere_, false) ||
-               surface_.GetLongestWay() > std::max(tuning::kJump, tuning::kJumpSpeed * seconds);
+        return surface_.GetLongestWay() > std::max(tuning::kJump, tuning::kJumpSpeed * seconds);
     }
 
     /// Is where it is, without having moved there.
@@ -196,11 +213,15 @@ private:
     BodySurface surface_;
 };
 
+using Bodies = std::vector<std::unique_ptr<ColliderImpl>>;
+
 class ClothImpl : public Cloth
 {
 public:
-    ClothImpl(Simulation& simulation, std::span<const Vector3> positions, std::span<const Triangle> triangles)
+    ClothImpl(Simulation& simulation, const Bodies& bodies, std::span<const Vector3> positions,
+              std::span<const Triangle> triangles)
         : simulation_(simulation),
+          bodies_(bodies),
           triangles_(triangles.begin(), triangles.end()),
           state_(triangles, positions.size())
     {
@@ -333,6 +354,8 @@ public:
     {
         CheckCount(positions.size(), GetVerticesNum());
         CheckRange(positions);
+        for (const auto& body : bodies_)
+            body->FinishJump();
         for (std::size_t vertex = 0; vertex < positions.size(); ++vertex)
             Put(Number(vertex), positions[vertex]);
         Stop();
@@ -499,6 +522,7 @@ private:
     }
 
     Simulation& simulation_;
+    const Bodies& bodies_;
     const std::vector<Triangle> triangles_;
     ClothState state_;
     std::vector<float> lengths_;
@@ -519,7 +543,7 @@ public:
     Cloth& AddCloth(std::span<const Vector3> positions, std::span<const Triangle> triangles) override
     {
         CheckRange(positions);
-        auto cloth = std::make_unique<ClothImpl>(simulation_, positions, triangles);
+        auto cloth = std::make_unique<ClothImpl>(simulation_, bodies_, positions, triangles);
         for (const auto& other : cloths_)
             cloth->PutOver(*other);
         return *cloths_.emplace_back(std::move(cloth));
@@ -582,7 +606,7 @@ private:
 
     Parameters parameters_;
     Simulation simulation_;
-    std::vector<std::unique_ptr<ColliderImpl>> bodies_;
+    Bodies bodies_;
     std::vector<std::unique_ptr<ClothImpl>> cloths_;
 };
 

@@ -56,6 +56,15 @@ public:
     virtual void EnableCollisions(bool areOn) = 0;
 };
 
+/// Nothing can be taken out of a solver, but put farther away than this, in any direction. Cloth has no
+/// precision left there, and no body takes it along.
+inline constexpr float kFarthest = 5e5f;
+
+inline bool HasLeft(const Vector3& position)
+{
+    return !(Length(position) <= kFarthest);
+}
+
 /// Something solid that moves as it is told and that cloth can't enter.
 ///
 /// Any closed mesh will do, such as one made for drawing: its triangles may have any size, its vertices may
@@ -150,7 +159,7 @@ public:
     /// Whether the cloth meets itself, if the parameters let cloth do so.
     virtual void EnableSelfCollisions(bool areOn) = 0;
 
-    /// Puts the cloth there, at rest.
+    /// Puts the cloth there, at rest. A body that was put elsewhere before doesn't take it along any more.
     virtual void SetPositions(std::span<const Vector3> positions) = 0;
     virtual void MoveVertex(int vertex, const Vector3& displacement) = 0;
     virtual void PushVertex(int vertex, const Vector3& velocity) = 0;

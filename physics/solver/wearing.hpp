@@ -12,4 +12,11 @@ namespace orvan::physics::solver
 /// cloth, and the weights w come from smoothing their transformations T along the cloth.
 void TakeAlong(const BodySurface& body, const ClothMesh& cloth, std::span<Lanes> positions);
 
+/// Divides a jump into motions, each of which takes cloth along, and returns where they end. First a body
+/// moves as a whole, which bends no cloth. Its limbs follow in short ways, or what hangs between legs would
+/// come out on their other sides.
+std::vector<std::vector<numeric::Vector3>> FindStations(std::span<const numeric::Triangle> triangles,
+                                                        std::span<const numeric::Vector3> start,
+                                                        std::span<const numeric::Vector3> end);
+
 } // namespace orvan::physics::solver

@@ -104,6 +104,26 @@ TEST(Outfit, StaysOnAFigureThatWalksAndStartsOver)
         EXPECT_NEAR(skirt[vertex].y, 106, 3);
 }
 
+TEST(Outfit, StaysOnAFigureThatIsPutElsewhere)
+{
+    Fitting fitting(kSpacing);
+    for (int step = 0; step < 80; ++step)
+        fitting.Walk(kStep);
+    float side = 1; // it turns back and forth
+    for (const float moment : {0.3f, 1.1f, 0.4f, 2.0f, 1.4f, 0.8f})
+    {
+        side = -side;
+        std::vector<Vector3> positions = Pose(fitting.GetFigure(), moment);
+        for (Vector3& position : positions)
+            position = {side * position.x + 300 * side, position.y, side * position.z};
+        fitting.GetBody().Move(positions, 0);
+        for (int step = 0; step < 20; ++step)
+            fitting.GetSolver().Step(kStep);
+        SCOPED_TRACE(moment);
+        CheckFit(fitting);
+    }
+}
+
 /// Two pieces that lie on the shoulders and arms, with more cloth than there is room for beside the body.
 Garment MakePoncho(float spacing)
 {
