@@ -10,7 +10,8 @@
 #include "numeric/geometry/skinning.hpp"
 #include "numeric/geometry/snapping.hpp"
 #include "numeric/geometry/topology.hpp"
-#include "physics/engine/body.hpp"
+#include "physics/engine/scene.hpp"
+#include "physics/solver/tuning.hpp"
 #include "runtime/bits/container/string/format.hpp"
 
 #include <algorithm>
@@ -18,6 +19,7 @@
 using orvan::TagTree;
 using orvan::kelvor::Try;
 using orvan::kelvor::TrySetup;
+using orvan::numeric::Vector3;
 namespace diag = orvan::rt::diag;
 namespace geo = orvan::numeric::geometry;
 namespace physics = orvan::physics;
@@ -42,6 +44,15 @@ TagTree& FetchGarment(const UKelvorGarmentEntity* garment)
     if (!IsLive(garment) || !garment->GetDocument())
         ORVAN_RAISE(diag::RuntimeError, "garment entity is invalid");
     return *garment->GetDocument();
+}
+
+/// Whether a body goes faster than anybody moves.
+bool IsJump(std::span<const Vector3> start, std::span<const Vector3> end, float seconds)
+{
+    const float longest = physics::solver::tuning::kJumpSpeed * seconds;
+    return !std::ranges::equal(start, end,
+                               [longest](const Vector3& from, const Vector3& to)
+                               { return Length(to - from) <= longest; });
 }
 
 void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
@@ -315,19 +326,30 @@ TagTree& UKelvorSkeletalCharacterEntity::FetchBody() const
 /// Gives the body its present pose, and the simulated one with it.
 void UKelvorSkeletalCharacterEntity::Pose() const
 {
+    const auto former = Fetch(std::as_const(*body_), geo::kPositions);
     geo::Skin(*body_, boundBody_,
               orvan::kelvor::MakePalette(cachedMeshAsset_->bones, FindLeader().GetBoneTransforms()));
-    GuideBody();
+    GuideBody(former);
 }
 
-/// Moves the simulated body to where the character's is, as long as a mesh with the same topology has that.
-void UKelvorSkeletalCharacterEntity::GuideBody() const
+/// Moves the simulated body from where it was to where the character's is, as long as a mesh with the same
+/// topology has that.
+void UKelvorSkeletalCharacterEntity::GuideBody(std::span<const Vector3> former) const
 {
     if (!guidedBody_)
         return;
     const bool wasGuided = std::exchange(isBodyGuided_, MeasureTopology(*body_) == simulatedTopology_);
+    departure_ = simulationService_->GetScene()->GetSteps();
     if (isBodyGuided_)
-        guidedBody_->Morph(Fetch(std::as_const(*body_), geo::kPositions), simulationService_->GetTimeStep());
+    {
+        const auto& positions = Fetch(std::as_const(*body_), geo::kPositions);
+        const float seconds = simulationService_->GetTimeStep();
+        // One that turns would shrink on its straight way, and lose its clothes.
+        if (IsJump(former, positions, seconds))
+            PutBody();
+        else
+            guidedBody_->Morph(positions, seconds);
+    }
     else if (wasGuided)
         Try(this,
             [&]
@@ -335,6 +357,17 @@ void UKelvorSkeletalCharacterEntity::GuideBody() const
                 ORVAN_RAISE(diag::RuntimeError, "simulated body has another topology",
                             diag::NameInfo(ToConstString(meshComponent_->GetPathName())));
             });
+}
+
+void UKelvorSkeletalCharacterEntity::PutBody() const
+{
+    guidedBody_->UpdateMesh(*body_, geo::MakeMask({geo::kPositions}));
+}
+
+/// Whether the simulated body still has to get to where the character's is.
+bool UKelvorSkeletalCharacterEntity::IsBodyBehind() const
+{
+    return guidedBody_ && isBodyGuided_ && simulationService_->GetScene()->GetSteps() == departure_;
 }
 
 UKelvorSkeletalCharacterEntity::FTopology UKelvorSkeletalCharacterEntity::MeasureTopology(TagTree& body)
@@ -402,8 +435,11 @@ void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulati
                 return;
             }
             guidedBody_ = dynamic_cast<physics::GuidedBody*>(FindBody("Mannequin"));
+            if (!guidedBody_)
+                return;
             isBodyGuided_ = true;
-            GuideBody(); // which may have moved since it was locked
+            // The character may have moved since it was locked.
+            GuideBody(Fetch(std::as_const(*body_), geo::kPositions));
         });
 }
 
@@ -459,13 +495,18 @@ void UKelvorSkeletalCharacterEntity::Resnap(EKelvorResult& result, UKelvorGarmen
             TagTree& body = FetchBody();
             // On another body, the places are found again by their texture coordinates, if both have any.
             const std::string digest(Text(geo::FetchTopologyDigest(body, false)));
+            const bool isBodyBehind = garment->GetBody() && IsBodyBehind();
             if (uvs || FetchOr<std::string>(worn, kBodyDigest, "") != digest)
             {
                 const bool isTextured = Find(worn, geo::kSnapUvs) && Find(body, geo::kUv0s);
+                if (!isTextured && isBodyBehind)
+                    return; // it is still where the body was, and the simulation takes it along
                 geo::SnapByUvs(worn, body, !isTextured);
                 MergeAssign(worn, kBodyDigest, digest);
             }
             geo::Resnap(worn, body, smooth ? geo::SmoothResnapping() : geo::PlainResnapping());
+            if (isBodyBehind) // or it would sweep through the garment
+                PutBody();
             garment->UpdateBody({geo::kPositions});
             if (simulationService_)
                 simulationService_->RequestFixedStep();

@@ -114,7 +114,9 @@ private:
     bool Tick();
     orvan::TagTree& FetchBody() const;
     void Pose() const;
-    void GuideBody() const;
+    void GuideBody(std::span<const orvan::numeric::Vector3> former) const;
+    void PutBody() const;
+    bool IsBodyBehind() const;
 
     USkeletalMeshComponent* meshComponent_ = nullptr;    // whose pose the others take
     USkeletalMeshComponent* cachedMasterPose_ = nullptr; // which tells of each pose: that one or its leader
@@ -133,6 +135,7 @@ private:
     orvan::physics::RigidBody* guidedBody_ = nullptr;
     std::optional<FTopology> simulatedTopology_; // of the shape that it has written
     mutable bool isBodyGuided_ = false;          // the body still has that topology
+    mutable unsigned departure_ = 0;             // the steps that were done when it last began to move
     FDelegateHandle notification_;
     FTSTicker::FDelegateHandle ticker_;
 };

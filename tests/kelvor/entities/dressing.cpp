@@ -77,7 +77,10 @@ protected:
         for (int frame = 0; frame < frames; ++frame)
         {
             time += speed / 30;
-            component->SetBoneTransforms(studio::MakePose(time));
+            TArray<FTransform> pose = studio::MakePose(time);
+            for (FTransform& bone : pose)
+                bone = place * bone;
+            component->SetBoneTransforms(pose);
             RunFrame(1.0 / 30);
         }
     }
@@ -102,6 +105,7 @@ protected:
     UKelvorSkeletalCharacterEntity* character = NewObject<UKelvorSkeletalCharacterEntity>();
     UKelvorGarmentEntity* garment = NewObject<UKelvorGarmentEntity>();
     float time = 0;
+    FTransform place; // where it walks
 };
 
 TEST_F(DressingTest, WalksInAShirt)
@@ -247,6 +251,20 @@ protected:
     {
         return std::abs(Yield().origin.y - figure.GetBoneTransforms()[0].translation.y);
     }
+
+    /// How long an edge of the garment is against what it should be.
+    float MeasureLongestEdge()
+    {
+        Yield();
+        const TagTree& document = *garment->GetDocument();
+        const auto& positions = Fetch(document, numeric::geometry::kPositions);
+        const float* length = Fetch(document, numeric::geometry::kEdgesLengths).data();
+        float longest = 0;
+        for (const auto& [a, b, c] : Fetch(document, numeric::geometry::kTriangles))
+            for (const auto& [start, end] : {numeric::Edge{a, b}, numeric::Edge{b, c}, numeric::Edge{c, a}})
+                longest = std::max(longest, Length(positions[end] - positions[start]) / *length++);
+        return longest;
+    }
 };
 
 TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
@@ -317,6 +335,67 @@ TEST_P(EditingTest, ChangesWhatIsAtRest)
     Run(30, 1);
     EXPECT_LT(MeasureDistance(*component), 15) << "walking on";
     EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+}
+
+TEST_P(EditingTest, KeepsTheGarmentWhenItsWearerJumps)
+{
+    struct Case
+    {
+        const char* name;
+        bool withSnap;
+        /// When the script calls Resnap.
+        bool atJumps;
+        bool onTheWay;
+    };
+
+    EKelvorResult result{};
+    bool isResnapped = false;
+    const UClass& scriptClass =
+        FScriptClass("/Game/Scrubbing.Scrubbing_C", UObject::StaticClass())
+            .Function("Resnap",
+                      [&](UObject&)
+                      {
+                          if (!isResnapped)
+                              return;
+                          CallFunction(character, "Resnap", result, garment, false, false);
+                          EXPECT_EQ(result, EKelvorResult::then) << project.messages;
+                      })
+            .Make();
+    UObject* const script = NewObject(scriptClass);
+    script->AddToRoot();
+    character->OnChanged.Add(script, "Resnap");
+    for (const Case& each :
+         {Case{"alone", false, false, false}, Case{"without places to put it", false, true, false},
+          Case{"put back", true, true, false}, Case{"put back all the time", true, true, true}})
+    {
+        SCOPED_TRACE(each.name);
+        place = {};
+        time = 0;
+        Run(1);
+        CallFunction(garment, "Release");
+        CallFunction(garment, "Setup", result, project.tarsk.Get(), FPaths::projectUserDir);
+        if (each.withSnap)
+            CallFunction(character, "Snap", result, garment);
+        ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+        Run(30);
+        for (const float moment : {3.0f, 0.5f, 5.2f, 1.1f})
+        {
+            time = moment;
+            place = place * FTransform{{0, 0, 0, 1}, {0, 500, 0}, {1, 1, 1}}; // half a turn about z
+            isResnapped = each.atJumps;
+            Run(1);
+            isResnapped = each.onTheWay;
+            Run(10, 1);
+            isResnapped = false;
+            EXPECT_LT(MeasureDistance(*component), 15) << moment;
+            if (each.withSnap)
+            {
+                EXPECT_LT(MeasureLongestEdge(), 1.5f) << moment;
+            }
+        }
+        EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+    }
+    script->RemoveFromRoot();
 }
 
 TEST_P(EditingTest, TakesOffOneOfTwoGarments)
