@@ -207,8 +207,6 @@ physics::Body* UKelvorGarmentEntity::GetBody()
 void UKelvorGarmentEntity::Release()
 {
     clothBody_ = nullptr;
-    if (IsLive(simulationService_))
-        simulationService_->TakeOffGarment(GetShapeTag());
     if (simulationService_)
         simulationService_->OnPostSteps.Remove(this, "SimulationPostSteps");
     // Another garment may follow.

@@ -9,6 +9,7 @@
 #include "physics/common/vector_tree.hpp"
 #include "physics/engine/engine.hpp"
 #include "physics/engine/grip.hpp"
+#include "physics/solver/solver.hpp"
 #include "runtime/bits/os/random.hpp"
 #include "runtime/model/data/document.hpp"
 
@@ -104,7 +105,7 @@ struct UKelvorSimulationService::FSimulation
     std::unique_ptr<physics::Scene> scene;
     std::unique_ptr<physics::Grip> grip;
     const physics::Body* gripped = nullptr;    // by the last grip
-    std::vector<orvan::const_string> takenOff; // garments, before there were bodies
+    std::vector<orvan::const_string> released; // before there were bodies
     bool isLocked = false;                     // OnLocked has been sent
     bool isRefused = false;                    // by the simulator
     bool isEnding = false;
@@ -344,9 +345,9 @@ std::shared_ptr<const void> UKelvorSimulationService::GetSimulation() const
     return simulation_ && !simulation_->isEnding ? simulation_ : nullptr;
 }
 
-void UKelvorSimulationService::TakeOffGarment(const orvan::const_string& tag)
+void UKelvorSimulationService::PutAway(const orvan::const_string& tag)
 {
-    constexpr orvan::numeric::Vector3 kFarAway = {100'000, 0, 0};
+    constexpr orvan::numeric::Vector3 kFarAway = {2 * physics::solver::kFarthest, 0, 0};
     Try(this,
         [&]
         {
@@ -355,25 +356,32 @@ void UKelvorSimulationService::TakeOffGarment(const orvan::const_string& tag)
             const auto* const bodies = activeScene_ ? activeScene_->GetBodies() : nullptr;
             if (!bodies)
             {
-                simulation_->takenOff.push_back(tag);
+                simulation_->released.push_back(tag);
                 return;
             }
-            const auto* const node = Find(*bodies, Tag("Garments") / tag);
-            auto* const cloth = node ? dynamic_cast<physics::ClothBody*>(physics::GetBody(*node)) : nullptr;
-            if (!cloth)
+            const auto* node = Find(*bodies, Tag("Garments") / tag);
+            if (!node)
+                node = Find(*bodies, Tag("Solids") / tag);
+            auto* const body =
+                node ? dynamic_cast<physics::PolyhedralBody*>(physics::GetBody(*node)) : nullptr;
+            if (!body)
                 return;
-            if (simulation_->gripped == cloth)
+            if (simulation_->gripped == body)
                 simulation_->grip = nullptr;
             // Without other properties, nothing holds it on the body, and without this one nothing moves it.
             TagTree properties;
             MergeAssign(properties, "InverseMass", 0);
-            cloth->SetProperties(properties);
+            body->SetProperties(properties);
             const TagTree request = geo::MakeMask({geo::kPositions});
             TagTree mesh;
-            cloth->YieldMesh(mesh, request);
+            body->YieldMesh(mesh, request);
+            // Who was set up anew may be released again.
             for (orvan::numeric::Vector3& position : Fetch(mesh, geo::kPositions))
-                position += kFarAway;
-            cloth->UpdateMesh(mesh, request);
+            {
+                if (!physics::solver::HasLeft(position))
+                    position += kFarAway;
+            }
+            body->UpdateMesh(mesh, request);
         });
 }
 
@@ -396,8 +404,8 @@ void UKelvorSimulationService::PhysicsSceneReady(physics::Scene& scene)
         return;
     RegisterTickFunctions();
     Log("Simulation started.");
-    for (const orvan::const_string& tag : simulation->takenOff)
-        TakeOffGarment(tag);
+    for (const orvan::const_string& tag : simulation->released)
+        PutAway(tag);
 }
 
 /// An error of a scene that has no bodies yet means that it will never have any.

@@ -120,9 +120,9 @@ public:
     /// What runs at present, which nobody can join any more, or null.
     std::shared_ptr<const void> GetSimulation() const;
 
-    /// Puts a garment that is gone where it is in nobody's way, since no engine can take a body out of a
-    /// running scene.
-    void TakeOffGarment(const orvan::const_string& tag);
+    /// Puts the garment or the solid of an entity that is gone where it is in nobody's way, since no engine
+    /// can take a body out of a running scene. A character's body stays, as it bears what is still worn.
+    void PutAway(const orvan::const_string& tag);
 
     /// Whose shape stands at "Mannequin", where there is room for one.
     TWeakObjectPtr<UKelvorSimulationEntity> mannequin;

@@ -39,6 +39,8 @@ void UKelvorSimulationEntity::Release()
     {
         service->OnStateTransitioned.Remove(this, "SimulationStateTransitioned");
         service->OnLocked.Remove(this, "SimulationLocked");
+        if (IsLive(service))
+            service->PutAway(GetShapeTag());
     }
     UKelvorTarskBase::Release();
 }

@@ -105,6 +105,70 @@ TEST_F(LocalSolidTest, MovesItsBodyWhileTheSimulationRuns)
     EXPECT_LT(Length(body.GetParticlePosition(0) - numeric::Vector3{3, 3, 2}), 1e-3f);
 }
 
+/// A sheet that lies on a solid box, which is released.
+struct Release
+{
+    const char* backend;
+    bool isEarly; // before there are bodies
+};
+
+class ReleasedSolidTest : public SolidTest, public ::testing::WithParamInterface<Release>
+{
+protected:
+    ReleasedSolidTest() : SolidTest(GetParam().backend) {}
+};
+
+TEST_P(ReleasedSolidTest, IsOutOfTheWayOfCloth)
+{
+    const physics::Mesh box = physics::MakeBox({10, 5, 10});
+    FStaticMeshLOD& lod = mesh->GetStaticMesh()->renderData->lods[0];
+    lod.positions.data.emplace();
+    std::ranges::transform(box.positions, std::back_inserter(*lod.positions.data), geo::SwapAxes);
+    lod.indices.data.emplace();
+    for (const auto& [a, b, c] : box.triangles)
+        for (const int vertex : {a, b, c})
+            lod.indices.data->push_back(static_cast<std::uint32_t>(vertex));
+    ASSERT_EQ(Setup(), EKelvorResult::then);
+
+    const UClass& tailorClass =
+        FScriptClass("/Game/Tailor.Tailor_C", UObject::StaticClass())
+            .Function("Lock",
+                      [&](UObject&, UKelvorDocumentReference* shapes)
+                      {
+                          physics::AddShape(UKelvorDocumentReference::Dereference(shapes), "Garments.Sheet",
+                                            "Cloth", physics::MakeSheet(16, 16, 5.5f));
+                          if (GetParam().isEarly)
+                              CallFunction(solid, "Release");
+                      })
+            .Make();
+    UObject* const tailor = NewObject(tailorClass);
+    tailor->AddToRoot();
+    project.service->OnLocked.Add(tailor, "Lock");
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    const auto run = [&]
+    {
+        for (int frame = 0; frame < 20; ++frame)
+            RunFrame(1.0 / 30);
+        const auto* const bodies = project.service->GetScene()->GetBodies();
+        return dynamic_cast<physics::ClothBody&>(
+                   *physics::GetBody(Resolve(*bodies, rt::bits::ttree::Tag("Garments") / "Sheet")))
+            .GetParticlePosition(0);
+    };
+    if (!GetParam().isEarly)
+    {
+        EXPECT_GT(run().y, 4);
+        CallFunction(solid, "Release");
+    }
+    const numeric::Vector3 corner = run();
+    EXPECT_LT(corner.y, -20);
+    EXPECT_NEAR(corner.x, -8, 5) << "and doesn't take it along";
+    tailor->RemoveFromRoot();
+}
+
+INSTANTIATE_TEST_SUITE_P(Engines, ReleasedSolidTest,
+                         ::testing::Values(Release{"Remote", false}, Release{"Remote", true},
+                                           Release{"RIR", false}, Release{"RIR", true}));
+
 TEST_F(SolidTest, SaysWhatIsWrongWithItsMesh)
 {
     ASSERT_EQ(Setup(1), EKelvorResult::then);
