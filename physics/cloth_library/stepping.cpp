@@ -158,7 +158,7 @@ Vector3 Library::GetMean(std::span<const Vector3> (RestoredBody::*get)() const) 
     std::size_t count = 0;
     for (const RestoredBody& body : bodies_)
     {
-        if (!body.GetCloth())
+        if (!body.GetCloth() || std::ranges::any_of(body.GetOwnPositions(), solver::HasLeft))
             continue;
         const std::span<const Vector3> own = (body.*get)();
         for (const Vector3& vector : own)

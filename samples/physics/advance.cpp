@@ -23,16 +23,19 @@ Vector3 Mean(std::span<const Vector3> vectors)
     return vectors.empty() ? sum : sum / static_cast<float>(vectors.size());
 }
 
-/// One value for each vertex of all garments.
+/// One value for each vertex of all garments that weren't put away.
 std::vector<Vector3> Collect(std::span<const Layer> layers,
                              void (solver::Shape::*get)(std::span<Vector3>) const)
 {
     std::vector<Vector3> values;
     for (const Layer& layer : layers)
     {
-        const std::size_t first = values.size();
-        values.resize(first + layer.cloth->GetVerticesNum());
-        (layer.cloth->*get)(std::span(values).subspan(first));
+        std::vector<Vector3> positions(layer.cloth->GetVerticesNum());
+        layer.cloth->GetPositions(positions);
+        std::vector<Vector3> own(positions.size());
+        (layer.cloth->*get)(own);
+        if (std::ranges::none_of(positions, solver::HasLeft))
+            values.insert(values.end(), own.begin(), own.end());
     }
     return values;
 }

@@ -351,13 +351,17 @@ TagTree RirSceneImpl::Statistics(const TagTree& request)
     return result;
 }
 
-/// Of all but the rigid body, which is the first one.
+/// Of all but the rigid body, which is the first one, and what was put away.
 float RirSceneImpl::MeanTopSpeed(std::span<const Vector3> velocities) const
 {
+    const std::span<const Vector3> positions = kernel_->GetVerticesTotal();
     std::vector<float> speeds;
-    for (const Vector3& velocity : velocities.subspan(simulator_.GetVertices(0).count))
-        speeds.push_back(Length(velocity));
-    return MeanOfGreatest(std::move(speeds));
+    for (std::size_t vertex = simulator_.GetVertices(0).count; vertex < velocities.size(); ++vertex)
+    {
+        if (!solver::HasLeft(positions[vertex]))
+            speeds.push_back(Length(velocities[vertex]));
+    }
+    return speeds.empty() && !positions.empty() ? 0 : MeanOfGreatest(std::move(speeds));
 }
 
 class RirEngineImpl : public Engine

@@ -5,6 +5,7 @@
 #include "Source/Kelvor/services/messaging.hpp"
 #include "Source/Kelvor/services/numeric.hpp"
 #include "numeric/geometry/schema.hpp"
+#include "physics/common/vector_tree.hpp"
 #include "physics/engine/scene.hpp"
 #include "physics/tailor/draping.hpp"
 #include "physics/tailor/fasteners.hpp"
@@ -265,6 +266,22 @@ protected:
                 longest = std::max(longest, Length(positions[end] - positions[start]) / *length++);
         return longest;
     }
+
+    /// Of all garments, in documents' axes.
+    numeric::Vector3 MeasureMiddle()
+    {
+        UKelvorDocument* statistics = nullptr;
+        for (int frame = 0; frame < 2; ++frame) // the first one asks for it
+        {
+            EKelvorResult result{};
+            CallFunction(project.service, "YieldSummaryStatistics", result, statistics, true, false, false,
+                         false, false);
+            EXPECT_EQ(result, EKelvorResult::then) << project.messages;
+            Run(1);
+        }
+        return physics::ReadVectorTree(
+            Resolve(UKelvorDocumentReference::Dereference(statistics), "Position"));
+    }
 };
 
 TEST_P(EditingTest, KeepsTheGarmentOnItsWearer)
@@ -427,6 +444,7 @@ TEST_P(EditingTest, TakesOffOneOfTwoGarments)
     EXPECT_GT(gone.x, place.x + 10'000) << "out of the other one's way";
     Run(30);
     EXPECT_EQ(body.GetParticlePosition(kHeld), gone) << "nothing draws it back";
+    EXPECT_LT(Length(MeasureMiddle() - numeric::Vector3{0, 113, 0}), 15) << "nor counts it";
     EXPECT_NEAR(Yield().origin.z, 113, 12);
 }
 
