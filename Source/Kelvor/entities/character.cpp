@@ -13,6 +13,7 @@
 #include "physics/engine/scene.hpp"
 #include "physics/solver/tuning.hpp"
 #include "runtime/bits/container/string/format.hpp"
+#include "runtime/bits/container/ttree/rewrite.hpp"
 
 #include <algorithm>
 
@@ -44,6 +45,25 @@ TagTree& FetchGarment(const UKelvorGarmentEntity* garment)
     if (!IsLive(garment) || !garment->GetDocument())
         ORVAN_RAISE(diag::RuntimeError, "garment entity is invalid");
     return *garment->GetDocument();
+}
+
+/// Whether a garment that was snapped to the body is somewhere else. Cloth that is worn swings, but some of
+/// it always stays near its place.
+bool IsLeftBehind(const TagTree& garment, const TagTree& body)
+{
+    constexpr float kAway = 15;
+    static const TagTree places =
+        geo::MakeMask({geo::kPositions, geo::kSnapBarycentrics, geo::kSnapHeights, geo::kSnapIndices});
+    TagTree worn;
+    orvan::rt::bits::ttree::CopyFiltered(worn, places, garment);
+    geo::Resnap(worn, body, {});
+    std::vector<float> distances;
+    std::ranges::transform(Fetch(garment, geo::kPositions), Fetch(std::as_const(worn), geo::kPositions),
+                           std::back_inserter(distances),
+                           [](const auto& present, const auto& place) { return Length(present - place); });
+    const auto tenth = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 10);
+    std::ranges::nth_element(distances, tenth);
+    return tenth != distances.end() && *tenth > kAway;
 }
 
 /// Whether a body goes faster than anybody moves.
@@ -440,6 +460,24 @@ void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulati
             isBodyGuided_ = true;
             // The character may have moved since it was locked.
             GuideBody(Fetch(std::as_const(*body_), geo::kPositions));
+            FindGarmentsLeftBehind();
+        });
+}
+
+/// Tells of those that would fall off, as after its wearer has moved while nothing was simulated.
+void UKelvorSkeletalCharacterEntity::FindGarmentsLeftBehind() const
+{
+    const std::string digest(Text(geo::FetchTopologyDigest(*body_, false)));
+    simulationService_->OnLocked.VisitObjects(
+        [&](UObject& object)
+        {
+            const auto* const garment = Cast<UKelvorGarmentEntity>(&object);
+            const TagTree* const document = garment ? garment->GetDocument().get() : nullptr;
+            if (document && FetchOr<std::string>(*document, kBodyDigest, "") == digest &&
+                IsLeftBehind(*document, *body_))
+                LogWarning("Garment isn't on the character that it was snapped to. Resnap puts it there "
+                           "(Path={}).",
+                           garment->GetPathName());
         });
 }
 

@@ -117,6 +117,7 @@ private:
     void GuideBody(std::span<const orvan::numeric::Vector3> former) const;
     void PutBody() const;
     bool IsBodyBehind() const;
+    void FindGarmentsLeftBehind() const;
 
     USkeletalMeshComponent* meshComponent_ = nullptr;    // whose pose the others take
     USkeletalMeshComponent* cachedMasterPose_ = nullptr; // which tells of each pose: that one or its leader

@@ -450,17 +450,25 @@ TEST_P(EditingTest, TakesOffOneOfTwoGarments)
 
 INSTANTIATE_TEST_SUITE_P(Engines, EditingTest, ::testing::Values("Remote", "RIR"));
 
-/// Nobody waits for the simulation to begin.
-class UnawaitedDressingTest : public DressingTest
+/// Logs to "log.txt".
+class LoggedDressingTest : public DressingTest
 {
 protected:
-    UnawaitedDressingTest()
+    explicit LoggedDressingTest(const std::string& backend = "RIR")
         : DressingTest("Runtime: {Diagnostics: {Logging: {Severity: {Inert: Info}, Directory: "
                        "'%ORVAN_KELVOR_PATH%', Sinks: {TextFile: {File: log.txt}}}}, "
                        "Execution: {Proactor: }, Communication: {Router: }}\n"
-                       "Physics: {Engine: {Profile: {Backend: Remote}}}\n")
+                       "Physics: {Engine: {Profile: {Backend: " +
+                       backend + "}}}\n")
     {
     }
+};
+
+/// Nobody waits for the simulation to begin.
+class UnawaitedDressingTest : public LoggedDressingTest
+{
+protected:
+    UnawaitedDressingTest() : LoggedDressingTest("Remote") {}
 };
 
 TEST_F(UnawaitedDressingTest, JoinsTheNextSimulationWhenItIsSetUpLater)
@@ -504,6 +512,27 @@ TEST_F(UnawaitedDressingTest, JoinsTheNextSimulationWhenItIsSetUpLater)
         EXPECT_THAT(log, ::testing::HasSubstr("Simulation runs without this entity until it is started again "
                                               "(Path=" +
                                               std::string(ToConstString(entity->GetPathName()))));
+}
+
+TEST_F(LoggedDressingTest, TellsOfAGarmentThatWasLeftBehind)
+{
+    const auto simulate = [&](int frames)
+    {
+        EXPECT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+        Run(frames, 1);
+        EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+        return project.folder.Read("log.txt");
+    };
+    const auto warns = ::testing::HasSubstr("Garment isn't on the character that it was snapped to.");
+    EKelvorResult result{};
+    CallFunction(character, "Snap", result, garment);
+    simulate(60);
+    EXPECT_THAT(simulate(1), ::testing::Not(warns)) << "where it was";
+    Run(1, 30); // a second's way
+    CallFunction(character, "Resnap", result, garment, false, false);
+    EXPECT_THAT(simulate(1), ::testing::Not(warns));
+    Run(1, 30);
+    EXPECT_THAT(simulate(1), warns);
 }
 
 TEST_F(DressingTest, TakesThePoseOfItsLeader)
