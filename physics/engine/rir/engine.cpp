@@ -355,13 +355,15 @@ TagTree RirSceneImpl::Statistics(const TagTree& request)
 float RirSceneImpl::MeanTopSpeed(std::span<const Vector3> velocities) const
 {
     const std::span<const Vector3> positions = kernel_->GetVerticesTotal();
+    const std::size_t first = simulator_.GetVertices(0).count;
     std::vector<float> speeds;
-    for (std::size_t vertex = simulator_.GetVertices(0).count; vertex < velocities.size(); ++vertex)
+    for (std::size_t vertex = first; vertex < velocities.size(); ++vertex)
     {
         if (!solver::HasLeft(positions[vertex]))
             speeds.push_back(Length(velocities[vertex]));
     }
-    return speeds.empty() && !positions.empty() ? 0 : MeanOfGreatest(std::move(speeds));
+    const bool isAllAway = speeds.empty() && first < velocities.size();
+    return isAllAway ? 0 : MeanOfGreatest(std::move(speeds));
 }
 
 class RirEngineImpl : public Engine
