@@ -1,12 +1,14 @@
 #pragma once
 
 #include <chrono>
-#include <thread>
 
 namespace orvan::testing
 {
 
 /// Repeats a step until something is the case, or fails after a long while.
+///
+/// It doesn't yield between steps: while other programs keep the processors busy, each time would cost a turn
+/// of theirs, and thousands of steps would take minutes.
 template <typename Condition, typename Step>
 bool RepeatUntil(Condition condition, Step step)
 {
@@ -16,7 +18,6 @@ bool RepeatUntil(Condition condition, Step step)
         if (std::chrono::steady_clock::now() > deadline)
             return false;
         step();
-        std::this_thread::yield();
     }
     return true;
 }
