@@ -15,7 +15,10 @@ std::vector<Side> MakeSides(std::span<const int> corners)
 
 SideRun FindEdge(SideRun sides, int first, int second)
 {
-    return std::ranges::equal_range(sides, MakeEdgeKey(first, second), {}, &Side::edge);
+    // Debian's clang can't compile equal_range of g++'s library.
+    const Edge edge = MakeEdgeKey(first, second);
+    return {std::ranges::lower_bound(sides, edge, {}, &Side::edge),
+            std::ranges::upper_bound(sides, edge, {}, &Side::edge)};
 }
 
 } // namespace orvan::numeric::geometry
