@@ -49,6 +49,11 @@ bool HasTerminal()
     return static_cast<bool>(OpenTerminal());
 }
 
+bool ShowsErrors()
+{
+    return ::isatty(STDERR_FILENO) == 1;
+}
+
 ScopedChange AttachTerminal()
 {
     const FileDescriptor terminal = OpenTerminal();

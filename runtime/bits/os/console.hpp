@@ -9,6 +9,9 @@ namespace orvan::rt::bits::os
 /// Whether the process was started from a terminal that it can still reach.
 bool HasTerminal();
 
+/// Whether what is written to the standard error stream appears on a terminal.
+bool ShowsErrors();
+
 /// Points the standard streams at the terminal, wherever they led before. Raises diag::OsError "console
 /// attachment failed" when there is none.
 [[nodiscard]] ScopedChange AttachTerminal();

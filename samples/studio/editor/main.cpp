@@ -37,7 +37,7 @@ int main(int argumentCount, char** arguments)
     }
     catch (...)
     {
-        std::cerr << "\neditor: " << orvan::rt::diag::SummarizeException() << '\n';
+        std::cerr << "editor: " << orvan::rt::diag::SummarizeException() << '\n';
     }
     return 1;
 }

@@ -5,6 +5,7 @@
 #include "Source/Kelvor/services/texture.hpp"
 #include "engine/object/script_class.hpp"
 #include "engine/world/world.hpp"
+#include "runtime/bits/os/console.hpp"
 #include "runtime/model/communication/tcp/gateway.hpp"
 #include "runtime/model/data/serializer.hpp"
 #include "runtime/model/diagnostics/exception_record.hpp"
@@ -35,6 +36,31 @@ std::string GetSimulatorAddress(const ObjectTree& objects)
                                   Dotted("Runtime.Communication.Tcp.Gateway.Peers") / Nth(0) / "Resolver");
     return std::string(Text(Resolve(peer, "Hostname"))) + ":" + std::string(Text(Resolve(peer, "Port")));
 }
+
+/// Tells how far the show is: on a terminal in a line that is written again and again, and elsewhere in a
+/// line for each act.
+class Progress
+{
+public:
+    ~Progress()
+    {
+        if (isOnTerminal_ && !act_.empty())
+            std::fputc('\n', stderr);
+    }
+
+    void Tell(const std::string& act, int percent)
+    {
+        if (isOnTerminal_)
+            std::fprintf(stderr, "\r%-8s %3d %%", act.c_str(), percent);
+        else if (act != act_)
+            std::fprintf(stderr, "%s\n", act.c_str());
+        act_ = act;
+    }
+
+private:
+    const bool isOnTerminal_ = rt::bits::os::ShowsErrors();
+    std::string act_;
+};
 
 } // namespace
 
@@ -185,6 +211,7 @@ void Show::Walk(int standingFrames, int walkingFrames)
     // Two steps, after which everything begins again.
     constexpr int kFilmFrames = 36;
     const int frames = standingFrames + walkingFrames;
+    Progress progress;
     for (int frame = 0; frame < frames; ++frame)
     {
         if (frame == standingFrames / 3)
@@ -198,10 +225,8 @@ void Show::Walk(int standingFrames, int walkingFrames)
             Take(film_.emplace_back("walk" + std::to_string(frame) + ".png"), 330);
         for (Model& model : models_)
             Draw(model);
-        std::fprintf(stderr, "\r%s %3d %%", frame < standingFrames ? "Dressing" : "Walking ",
-                     (frame + 1) * 100 / frames);
+        progress.Tell(frame < standingFrames ? "Dressing" : "Walking", (frame + 1) * 100 / frames);
     }
-    std::fputc('\n', stderr);
 }
 
 void Show::Save()
