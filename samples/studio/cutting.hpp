@@ -18,7 +18,7 @@ Path Mirror(const Path& path);
 
 /// A point of a piece that is worn around the upper body, like half of a tube that closes towards the
 /// shoulders. The piece is drawn at the height where it is worn, with its middle at x = 0 and this half width
-/// at the height of the point.
+/// at the height of the point. A narrower piece needs the half width of one that goes from side to side.
 Vector3 PlaceAroundTorso(const Vector2& point, float halfWidth, bool isBack);
 
 } // namespace orvan::studio

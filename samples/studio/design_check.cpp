@@ -102,6 +102,9 @@ private:
                     "edge {} of {} doesn't begin where edge {} ends", next, name, number);
         }
         const Path outline = MakeOutline(pattern);
+        if (const std::optional<Vector2> crossing = FindCrossing(outline))
+            Require(false, "the outline of {} crosses or touches itself at {}, {}", name,
+                    std::lround(crossing->x), std::lround(crossing->y));
         Require(!IsClockwise(outline), "the edges of {} go round it clockwise", name);
         const auto [minimum, maximum] = numeric::sda::BoundsOf<2>(outline);
         const Vector2 size = maximum - minimum;

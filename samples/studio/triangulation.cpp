@@ -25,6 +25,14 @@ float MeasureArea(const Vector2& a, const Vector2& b, const Vector2& c)
     return (b.x - a.x) * (c.y - a.y) - (b.y - a.y) * (c.x - a.x);
 }
 
+/// How much of the way from the start to the end is behind the point of that line which is nearest.
+float FindShare(const Vector2& start, const Vector2& end, const Vector2& point)
+{
+    const Vector2 side = end - start;
+    const Vector2 way = point - start;
+    return std::clamp((side.x * way.x + side.y * way.y) / (side.x * side.x + side.y * side.y), 0.0f, 1.0f);
+}
+
 /// Adds the points of a hexagonal grid that are well inside the outline, and not next to a fixed one.
 void AddGrid(std::vector<Vector2>& points, const Path& outline, float spacing, std::span<const Vector2> fixed)
 {
@@ -64,14 +72,43 @@ float MeasureDepth(const Path& outline, const Vector2& point)
     {
         const Vector2 side = end - start;
         const Vector2 way = point - start;
-        const float share =
-            std::clamp((side.x * way.x + side.y * way.y) / (side.x * side.x + side.y * side.y), 0.0f, 1.0f);
-        nearest = std::min(nearest, Length(way - side * share));
+        nearest = std::min(nearest, Length(way - side * FindShare(start, end, point)));
         if ((start.y > point.y) != (end.y > point.y) && way.x < side.x * way.y / side.y)
             isInside = !isInside;
         start = end;
     }
     return isInside ? nearest : -nearest;
+}
+
+std::optional<Vector2> FindCrossing(const Path& outline)
+{
+    constexpr float kTouch = 0.001f;
+    constexpr float kShortestLoop = 1;
+    Path points = outline;
+    points.push_back(outline.front());
+    std::vector<float> ways = {0}; // from the first point to each
+    for (std::size_t index = 1; index < points.size(); ++index)
+        ways.push_back(ways.back() + Length(points[index] - points[index - 1]));
+
+    for (std::size_t first = 1; first < points.size(); ++first)
+        for (std::size_t second = 1; second < points.size(); ++second)
+        {
+            const Vector2& start = points[second - 1];
+            const Vector2& end = points[second];
+            // Where the first side comes nearest to the line through the second one.
+            const float before = MeasureArea(start, end, points[first - 1]);
+            const float after = MeasureArea(start, end, points[first]);
+            const float share = before == after ? 0 : std::clamp(before / (before - after), 0.0f, 1.0f);
+            const Vector2 point = Blend(points[first], points[first - 1], share);
+            const float otherShare = FindShare(start, end, point);
+            if (!(Length(point - Blend(end, start, otherShare)) < kTouch))
+                continue;
+            const float loop = std::abs(std::lerp(ways[first - 1], ways[first], share) -
+                                        std::lerp(ways[second - 1], ways[second], otherShare));
+            if (std::min(loop, ways.back() - loop) > kShortestLoop)
+                return point;
+        }
+    return std::nullopt;
 }
 
 Sheet Triangulate(const Path& outline, float spacing, std::span<const Vector2> fixed)

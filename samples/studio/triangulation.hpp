@@ -2,6 +2,7 @@
 
 #include "numeric/geometry/vector.hpp"
 
+#include <optional>
 #include <span>
 #include <vector>
 
@@ -15,6 +16,10 @@ float Measure(const Path& path);
 
 /// The distance from a closed outline, below 0 outside of it.
 float MeasureDepth(const Path& outline, const numeric::Vector2& point);
+
+/// Where a closed outline crosses or touches itself, if it does. Loops that are less than 1 cm long don't
+/// count.
+std::optional<numeric::Vector2> FindCrossing(const Path& outline);
 
 /// A flat piece of cloth.
 struct Sheet

@@ -254,6 +254,15 @@ TEST(Outfit, SaysWhatIsWrongWithADesign)
              std::ranges::for_each(design.patterns[1].edges, std::ranges::reverse);
          },
          "Bag: the edges of Back go round it clockwise"},
+        {[](Design& design) { // a figure eight
+             design.patterns[1].edges = {
+                 {{0, 0}, {8, 8}}, {{8, 8}, {0, 8}}, {{0, 8}, {8, 0}}, {{8, 0}, {0, 0}}};
+         },
+         "Bag: the outline of Back crosses or touches itself at 4, 4"},
+        {[](Design& design) { // out and back again
+             design.patterns[1].edges[1] = {{9, 0}, {14, 0}, {9, 0}, {9, 9}};
+         },
+         "Bag: the outline of Back crosses or touches itself at 9, 0"},
         {[](Design& design)
          {
              for (studio::Path& edge : design.patterns[1].edges)
