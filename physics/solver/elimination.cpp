@@ -292,16 +292,17 @@ void Elimination::ExpandNode(const Node& node)
         const int count = size - column;
         factors -= count;
         Lanes* const own = places + column;
-        // Two rows at once, as each sum would have to wait for the one before.
+        // Two rows at once, as each sum would have to wait for the one before. They go backwards, as the
+        // columns do: the processor fetches factors ahead that are read in one direction.
         Lanes sums[4] = {};
         Lanes others[4] = {};
-        int row = 4;
-        for (; row + 1 < count; row += 2)
+        int row = count - 1;
+        for (; row > 4; row -= 2)
         {
             const Lanes factor = factors[row];
             const Lanes way = own[row];
-            const Lanes otherFactor = factors[row + 1];
-            const Lanes otherWay = own[row + 1];
+            const Lanes otherFactor = factors[row - 1];
+            const Lanes otherWay = own[row - 1];
             sums[0] += way * factor[0];
             sums[1] += way * factor[1];
             sums[2] += way * factor[2];
@@ -312,7 +313,7 @@ void Elimination::ExpandNode(const Node& node)
             others[3] += otherWay * otherFactor[3];
         }
         for (int lane = 0; lane < 4; ++lane)
-            sums[lane] += others[lane] + (row < count ? own[row] * factors[row][lane] : Lanes{});
+            sums[lane] += others[lane] + (row == 4 ? own[row] * factors[row][lane] : Lanes{});
         own[3] = own[3] * inverses[column + 3] - sums[3];
         own[2] = own[2] * inverses[column + 2] - sums[2] - own[3] * factors[3][2];
         own[1] = own[1] * inverses[column + 1] - sums[1] - own[3] * factors[3][1] - own[2] * factors[2][1];

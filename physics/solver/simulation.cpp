@@ -104,6 +104,7 @@ void Simulation::Add(ClothState& cloth)
         each->resize(end);
     contacts.resize(end);
     pushes.resize(end);
+    isNearBodies_.resize(end);
     for (int first = cloth.first; first < end; first += kBlockSize)
         blocks_.push_back({&cloth, first, std::min(first + kBlockSize, end)});
 }
@@ -208,6 +209,7 @@ void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> b
                                       bodies);
             else
                 contacts[vertex].Clear();
+            isNearBodies_[vertex] = !contacts[vertex].IsEmpty();
         });
 }
 
@@ -404,7 +406,7 @@ void Simulation::Arrive(const Substep& substep, const ClothState& cloth, int ver
 
 void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int vertex)
 {
-    if (contacts[vertex].IsEmpty() && !substep.floor)
+    if (!isNearBodies_[vertex] && !substep.floor)
         return;
     const float edgeDistance = std::clamp(tuning::kEdgeDistance * cloth.GetMeanLength(),
                                           tuning::kLeastEdgeDistance, tuning::kMostEdgeDistance);
@@ -412,9 +414,10 @@ void Simulation::MeetBodies(const Substep& substep, const ClothState& cloth, int
     if (!substep.hasWeight)
         material.dynamicFriction = material.staticFriction = 0;
     Particle particle = {positions[vertex], previous_[vertex]};
-    pushes[vertex] +=
-        contacts[vertex].Push(particle, substep.progress, substep.share, edgeDistance, material) /
-        (substep.seconds * substep.seconds);
+    if (isNearBodies_[vertex])
+        pushes[vertex] +=
+            contacts[vertex].Push(particle, substep.progress, substep.share, edgeDistance, material) /
+            (substep.seconds * substep.seconds);
     if (substep.floor)
         PushOffFloor(particle, *substep.floor, material);
     positions[vertex] = particle.position;

@@ -118,6 +118,8 @@ private:
 
     std::vector<Lanes> previous_;
     std::vector<Lanes> normals_;
+    /// Whether there are any contacts with bodies. To look at these for each vertex takes much more memory.
+    std::vector<char> isNearBodies_;
     /// What draws each vertex besides the fabric, as a mass times a way.
     std::vector<Lanes> pulls_;
     ClothContacts clothContacts_;
