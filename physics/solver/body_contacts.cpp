@@ -20,13 +20,15 @@ struct Obstacle
 {
     Lanes normal;
     Lanes motion;
+    /// How deep a vertex is pressed into it at most, as far as friction counts.
+    float mostPressed = std::numeric_limits<float>::infinity();
 };
 
 /// Pushes a vertex out of an obstacle. This doesn't make it any faster than the obstacle is, or cloth would
 /// jump off what it has only come too near to.
 void Push(Particle& particle, float distance, const Obstacle& obstacle, const Material& material)
 {
-    const auto& [normal, motion] = obstacle;
+    const auto& [normal, motion, mostPressed] = obstacle;
     const float leaving = Dot(particle.position - particle.previous - motion, normal);
     const float gained = leaving + distance - std::max(leaving, 0.0f);
     if (gained > 0)
@@ -38,10 +40,27 @@ void Push(Particle& particle, float distance, const Obstacle& obstacle, const Ma
     const float length = Length(slip);
     if (length < 1e-9f)
         return;
-    const float held = length < material.staticFriction * distance
+    const float pressed = std::min(distance, mostPressed);
+    const float held = length < material.staticFriction * pressed
                            ? 1
-                           : std::min(1.0f, material.dynamicFriction * distance / length);
+                           : std::min(1.0f, material.dynamicFriction * pressed / length);
     particle.position -= slip * held;
+}
+
+/// Pushes a vertex out of the room around a table's edge, along the normal of the face below. Straight away
+/// from the edge, the steep sides of this room would catch what slides. Returns how far.
+float PushOffRim(Particle& particle, float room, Lanes point, const Obstacle& face, Material material)
+{
+    const Lanes way = particle.position - point;
+    const float missing = room * room - Dot(way, way);
+    if (missing <= 0)
+        return 0;
+    const float height = Dot(way, face.normal);
+    const float distance = std::sqrt(height * height + missing) - height;
+    material.staticFriction *= tuning::kRimFriction;
+    material.dynamicFriction *= tuning::kRimFriction;
+    Push(particle, distance, face, material);
+    return distance;
 }
 
 } // namespace
@@ -123,22 +142,37 @@ float BodyContacts::Push(Particle& particle, float progress, float substep, floa
     // Between two edges, there may be no place that is far enough away from both.
     float toEdges = 0;
     int edgesNum = 0;
+    bool isAtRim = false;
     for (const Contact& body : std::span(bodies_, bodiesNum_))
         if (body.isEdge)
         {
             toEdges += measure(body);
             ++edgesNum;
+            isAtRim = body.body->IsRim(body.triangle);
         }
     if (edgesNum > 1)
+    {
         edgeDistance = std::min(edgeDistance, toEdges / static_cast<float>(edgesNum));
+        isAtRim = false; // on a thin bar, cloth would tremble
+    }
 
     float pushed = 0;
     for (const Contact& body : std::span(bodies_, bodiesNum_))
     {
-        const float missing = (body.isEdge ? std::max(distance, edgeDistance) : distance) - measure(body);
+        const float room = body.isEdge ? std::max(distance, edgeDistance) : distance;
+        Obstacle obstacle = {body.normal, body.motion * substep};
+        if (isAtRim)
+            obstacle.mostPressed = tuning::kMostPressed;
+        if (isAtRim && body.isEdge)
+        {
+            obstacle.normal = bodies_[0].normal;
+            pushed += PushOffRim(particle, room, body.point + body.motion * progress, obstacle, material);
+            continue;
+        }
+        const float missing = room - measure(body);
         if (missing <= 0)
             continue;
-        solver::Push(particle, missing, {body.normal, body.motion * substep}, material);
+        solver::Push(particle, missing, obstacle, material);
         pushed += missing;
     }
     return pushed;

@@ -51,12 +51,17 @@ std::vector<int> NumberPlaces(std::span<const Vector3> positions)
 
 // Of two triangles at an edge:
 
-bool IsSmooth(const Side& first, const Side& second, const Faces& faces)
+float GetCosine(const Side& first, const Side& second, const Faces& faces)
 {
     const auto& [triangles, positions] = faces;
     const Lanes firstNormal = Normalized(ComputeNormal(triangles[first.triangle], positions));
     const Lanes secondNormal = Normalized(ComputeNormal(triangles[second.triangle], positions));
-    return !(Dot(firstNormal, secondNormal) < tuning::kSharpEdge);
+    return Dot(firstNormal, secondNormal);
+}
+
+bool IsSmooth(const Side& first, const Side& second, const Faces& faces)
+{
+    return !(GetCosine(first, second, faces) < tuning::kSharpEdge);
 }
 
 /// Whether the edge stands out.
@@ -129,7 +134,10 @@ BodySurface::BodySurface(std::span<const Vector3> positions, std::span<const Tri
 void BodySurface::FindCorners()
 {
     const Faces faces = {triangles_, ends_};
+    constexpr float kFlat = 0.999999f; // or finely meshed limbs would be flat, too
     Sets corners(3 * triangles_.size());
+    Sets flatFaces(triangles_.size());
+    std::vector<numeric::Edge> trianglesAtSharpEdges;
     borders_.resize(triangles_.size());
     faceNormals_.resize(triangles_.size());
     ForEachEdge(triangles_,
@@ -139,11 +147,17 @@ void BodySurface::FindCorners()
                     if (sides.size() == 1)
                         borders_[sides[0].triangle] |= 1 << sides[0].corner;
                     const bool isPair = sides.size() == 2;
+                    if (isPair && GetCosine(sides[0], sides[1], faces) > kFlat)
+                        flatFaces.Join(sides[0].triangle, sides[1].triangle);
                     if (isPair && IsSmooth(sides[0], sides[1], faces))
                         JoinCorners(sides[0], sides[1], triangles_, corners);
                     else if (sides.size() == 1 || (isPair && IsRidge(sides[0], sides[1], faces)))
+                    {
                         sharpEdges_.push_back({start, end, end});
+                        trianglesAtSharpEdges.push_back({sides.front().triangle, sides.back().triangle});
+                    }
                 });
+    FindRims(flatFaces.Number(), trianglesAtSharpEdges);
     const std::vector<int> numbers = corners.Number();
     std::vector<numeric::Edge> pairs;
     for (int corner = 0; corner < static_cast<int>(numbers.size()); ++corner)
@@ -153,6 +167,16 @@ void BodySurface::FindCorners()
         corners_[triangle] = {numbers[3 * triangle], numbers[3 * triangle + 1], numbers[3 * triangle + 2]};
     normals_.resize(numbers.empty() ? 0 : std::ranges::max(numbers) + 1);
     trianglesAtCorners_ = Lists(normals_.size(), pairs);
+}
+
+void BodySurface::FindRims(std::span<const int> faceOf, std::span<const numeric::Edge> trianglesAt)
+{
+    std::vector<float> areas(triangles_.size());
+    for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
+        areas[faceOf[triangle]] += Length(ComputeNormal(triangles_[triangle], ends_)) / 2;
+    for (const auto& [first, second] : trianglesAt)
+        isRim_.push_back(first != second &&
+                         std::max(areas[faceOf[first]], areas[faceOf[second]]) > tuning::kLeastTable);
 }
 
 void BodySurface::FindParts()

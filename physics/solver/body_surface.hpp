@@ -64,6 +64,9 @@ public:
     /// another direction.
     std::optional<Touch> FindEdge(Lanes point, float reach, const Touch* found = nullptr) const;
 
+    /// Whether a sharp edge that was found belongs to a large flat face, as that of a table does.
+    bool IsRim(int edge) const { return isRim_[edge]; }
+
     /// How the place next to a point goes along in the current motion.
     Carriage FindCarriage(Lanes point, Lanes origin) const;
 
@@ -79,6 +82,8 @@ private:
 
     std::optional<Touch> MakeTouch(const Nearest& nearest, Lanes point) const;
     void FindCorners();
+    /// Takes the flat face of each triangle, and for each sharp edge the triangles there.
+    void FindRims(std::span<const int> faceOf, std::span<const numeric::Edge> trianglesAt);
     void FindParts();
     void ComputeNormals();
 
@@ -101,6 +106,7 @@ private:
     std::vector<Part> parts_;
     /// As triangles whose last corners are the same.
     std::vector<numeric::Triangle> sharpEdges_;
+    std::vector<char> isRim_;
     std::optional<TriangleTree> sharpEdgesTree_;
 };
 

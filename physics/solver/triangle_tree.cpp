@@ -283,8 +283,12 @@ void TriangleTree::ImproveBeside(Nearest& nearest, Lanes point, Lanes direction,
         {
             const auto& [a, b, c] = faces.triangles[triangle];
             const Nearest place = FindNearest(point, positions[a], positions[b], positions[c]);
-            const Lanes way = point - Interpolate(place.weights, positions[a], positions[b], positions[c]);
-            return Dot(Normalized(way), direction) < limit;
+            const Lanes way =
+                Normalized(point - Interpolate(place.weights, positions[a], positions[b], positions[c]));
+            // Beyond the end of an edge, another one may go on, as around a round table.
+            constexpr float kMostAlong = 0.1f;
+            const bool isBeside = std::abs(Dot(way, Normalized(positions[b] - positions[a]))) < kMostAlong;
+            return isBeside && Dot(way, direction) < limit;
         });
 }
 

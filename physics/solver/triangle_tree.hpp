@@ -67,8 +67,8 @@ public:
     void ImproveTurned(Nearest& nearest, Lanes point, Lanes direction, float limit, const Faces& faces,
                        std::span<const Lanes> normals) const;
 
-    /// The same for those from which the way to the point has a product with the direction that is below the
-    /// limit, as a cosine.
+    /// The same for edges, as triangles whose last corners are the same, that the point is beside. The way
+    /// from there has a product with the direction that is below the limit, as a cosine.
     void ImproveBeside(Nearest& nearest, Lanes point, Lanes direction, float limit, const Faces& faces) const;
 
 private:

@@ -68,9 +68,18 @@ inline constexpr float kLayerRoom = 0.05f;
 /// straight, and would cut into the body between their ends.
 inline constexpr float kEdgeDistance = 0.6f;
 inline constexpr float kLeastEdgeDistance = 0.375f;
-inline constexpr float kMostEdgeDistance = 1.5f;
+inline constexpr float kMostEdgeDistance = 1.8f;
 /// The cosine between two triangles of a body, 60 degrees, beyond which their edge is sharp.
 inline constexpr float kSharpEdge = 0.5f;
+/// A flat face of a body is a table if it is larger than this, in cm^2, and cloth slides over its edges. On a
+/// figure with creases, it would tremble and cross.
+inline constexpr float kLeastTable = 100;
+/// How much of the friction counts at these edges. Cloth bends there at one or two vertices, which are harder
+/// to pull along than a smooth bend: with all of it, a sheet hangs on by its last tenth.
+inline constexpr float kRimFriction = 0.35f;
+/// How deep a vertex near them is pressed into the body in a sub-step at most, as far as friction counts: by
+/// 30 times its weight. With more, a sheet that slides off hangs on by the vertex at its last corner.
+inline constexpr float kMostPressed = 0.05f;
 /// How deep in an open part of a body cloth is pushed out. Behind a sheet, there is no inside to come out of.
 inline constexpr float kDeepestInSheet = 20;
 /// The cosine between two sides of a body that squeeze cloth in. It then stays in the middle.

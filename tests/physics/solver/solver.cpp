@@ -9,6 +9,7 @@
 #include <cmath>
 #include <functional>
 #include <limits>
+#include <numbers>
 #include <vector>
 
 namespace orvan::physics::solver
@@ -96,6 +97,71 @@ TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
         std::vector<float> pressures(positions.size());
         cloth.GetPressures(pressures);
         EXPECT_GT(pressures[positions.size() / 2], 0);
+    }
+}
+
+/// A table with this many sides, one of whose upper edges is at the origin and faces +x.
+Mesh MakeTable(int sides)
+{
+    constexpr float kRadius = 75;
+    const float angle = 2 * std::numbers::pi_v<float> / float(sides);
+    Mesh table = {{{}, {0, -20, 0}}, {}};
+    for (int side = 0; side < sides; ++side)
+    {
+        const float direction = (float(side) - 0.5f) * angle;
+        for (const float height : {0, -20})
+            table.positions.push_back({kRadius * std::cos(direction), height, kRadius * std::sin(direction)});
+        const int upper = 2 + 2 * side;
+        const int next = 2 + 2 * ((side + 1) % sides);
+        for (const Triangle& triangle :
+             {Triangle{0, next, upper}, Triangle{1, upper + 1, next + 1}, Triangle{upper, next, upper + 1},
+              Triangle{next, next + 1, upper + 1}})
+            table.triangles.push_back(triangle);
+    }
+    for (Vector3& position : table.positions)
+        position.x -= kRadius * std::cos(angle / 2);
+    return table;
+}
+
+TEST(Solver, LetsClothSlideOffATableWhenMostOfItHangs)
+{
+    const struct
+    {
+        int tableSides;
+        int sheetSide;
+        float turn;
+    } cases[] = {{4, 25, 0}, {4, 25, 0.8f}, {4, 50, 0}, {4, 50, 0.8f}, {48, 25, 0.8f}, {48, 50, 0}};
+
+    Parameters parameters;
+    parameters.selfCollision = false; // takes most of the time
+    for (const auto& [tableSides, sheetSide, turn] : cases)
+    {
+        const Mesh table = MakeTable(tableSides);
+        for (const float hanging : {0.4f, 0.75f})
+        {
+            Mesh sheet = MakeSheet(sheetSide, 50, 0.5f);
+            std::vector<float> places;
+            for (Vector3& position : sheet.positions)
+            {
+                const auto [x, y, z] = position;
+                position = {x * std::cos(turn) + z * std::sin(turn), y,
+                            z * std::cos(turn) - x * std::sin(turn)};
+                places.push_back(position.x);
+            }
+            std::ranges::sort(places, std::greater());
+            const float edge = places[static_cast<std::size_t>(hanging * float(places.size()))];
+            for (Vector3& position : sheet.positions)
+                position.x -= edge;
+
+            const auto solver = CreateSolver();
+            solver->SetParameters(parameters);
+            solver->AddCollider(table.positions, table.triangles);
+            const Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+            Advance(*solver, 30, 0.05f);
+            const float highest = std::ranges::max(GetPositions(cloth), {}, &Vector3::y).y;
+            EXPECT_EQ(highest > 0, hanging < 0.5f)
+                << tableSides << " sides, " << sheetSide << ", turned by " << turn << ", " << hanging;
+        }
     }
 }
 
