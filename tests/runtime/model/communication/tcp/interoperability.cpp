@@ -57,6 +57,17 @@ void Offer(WebSocket& socket, const std::string& protocols)
         { request.set(beast::http::field::sec_websocket_protocol, protocols); }));
 }
 
+websocket::UpgradeRequest ReadRequest(Socket& socket)
+{
+    websocket::ReceiveBuffer buffer(2048);
+    for (;;)
+    {
+        buffer.Commit(socket.read_some(asio::buffer(buffer.Free().data(), buffer.Free().size())));
+        if (auto request = ReceiveRequest(buffer))
+            return *std::move(request);
+    }
+}
+
 /// A process with a service that sends back what it is asked. The strangers run on a thread of their own.
 class TcpInteroperability : public ::testing::Test
 {
@@ -373,16 +384,10 @@ TEST_F(TcpInteroperability, TriesAgainHoweverAServerFails)
             [&]
             {
                 Socket socket = acceptor.accept();
-                websocket::ReceiveBuffer buffer(2048);
-                std::optional<websocket::UpgradeRequest> request;
-                while (!request)
-                {
-                    buffer.Commit(socket.read_some(asio::buffer(buffer.Free().data(), buffer.Free().size())));
-                    request = ReceiveRequest(buffer);
-                }
+                const websocket::UpgradeRequest request = ReadRequest(socket);
                 // The first frame comes in the same read as the head.
                 const bool accepts = answer == "accept";
-                const std::string bytes = accepts ? ComposeAcceptance(*request, "tarsk-tbn") + frame : answer;
+                const std::string bytes = accepts ? ComposeAcceptance(request, "tarsk-tbn") + frame : answer;
                 asio::write(socket, asio::buffer(bytes));
                 if (answer == "reset")
                     socket.set_option(asio::socket_base::linger(true, 0));
@@ -667,15 +672,9 @@ TEST_F(TcpInteroperability, TellsOfAServerWheneverItIsAnotherMatter)
             for (const int status : {400, 400, 503, 400, 101, 400, 400, 400})
             {
                 Socket socket = acceptor.accept();
-                websocket::ReceiveBuffer buffer(2048);
-                std::optional<websocket::UpgradeRequest> request;
-                while (!request)
-                {
-                    buffer.Commit(socket.read_some(asio::buffer(buffer.Free().data(), buffer.Free().size())));
-                    request = ReceiveRequest(buffer);
-                }
+                const websocket::UpgradeRequest request = ReadRequest(socket);
                 const std::string answer = status == 101
-                                               ? ComposeAcceptance(*request, "") + std::string("\x88\x00", 2)
+                                               ? ComposeAcceptance(request, "") + std::string("\x88\x00", 2)
                                                : websocket::ComposeRefusal({status, "Status"});
                 asio::write(socket, asio::buffer(answer));
                 boost::system::error_code ignored;
@@ -690,7 +689,6 @@ TEST_F(TcpInteroperability, TellsOfAServerWheneverItIsAnotherMatter)
 TEST_F(TcpInteroperability, TellsOfAClientWheneverItIsAnotherMatter)
 {
     Listen("Authority=right");
-    std::vector<std::string> expected;
     for (const auto& [authority, isNews] : {std::pair("wrong", true),
                                             {"wrong", false},
                                             {"bad", true},
