@@ -421,32 +421,28 @@ void SaveObj(ByteSink& sink, const TagTree& mesh, const std::string& library)
 
 void SaveMtl(ByteSink& sink, const TagTree& mesh, std::string_view earlier)
 {
-    std::vector<const TagTree*> components = {&mesh};
-    for (const auto& [tag, component] : FindOr(mesh, kComponents))
-        components.push_back(&component);
-
-    // The names as a reader finds them, without blanks in front.
-    const auto nameOf = [&](const TagTree& component) -> std::optional<std::string>
+    std::unordered_set<std::string> used;
+    std::vector<std::pair<std::string, const TagTree*>> materials;
+    const auto add = [&](const TagTree& component)
     {
         const auto name = MakeMaterialName(mesh, component);
         if (!name)
-            return std::nullopt;
+            return;
+        // As a reader finds it, without blanks in front.
         const std::string line = MakeLine(*name);
-        return std::string(WavefrontScanner{line}.TakeLine());
+        const std::string_view found = WavefrontScanner{line}.TakeLine();
+        used.emplace(found);
+        materials.emplace_back(found, &component);
     };
-    std::unordered_set<std::string> used;
-    for (const TagTree* const component : components)
-    {
-        if (auto name = nameOf(*component))
-            used.insert(std::move(*name));
-    }
+    add(mesh);
+    for (const auto& [tag, component] : FindOr(mesh, kComponents))
+        add(component);
 
     std::unordered_set<std::string> written = CopyLibrary(sink, earlier, used);
-    for (const TagTree* const component : components)
+    for (const auto& [name, component] : materials)
     {
-        const auto name = nameOf(*component);
-        if (name && !FindLibraryOwner(mesh, *component) && written.insert(*name).second)
-            WriteMaterial(sink, *name, *component);
+        if (!FindLibraryOwner(mesh, *component) && written.insert(name).second)
+            WriteMaterial(sink, name, *component);
     }
 }
 
