@@ -59,11 +59,6 @@ float GetCosine(const Side& first, const Side& second, const Faces& faces)
     return Dot(firstNormal, secondNormal);
 }
 
-bool IsSmooth(const Side& first, const Side& second, const Faces& faces)
-{
-    return !(GetCosine(first, second, faces) < tuning::kSharpEdge);
-}
-
 /// Whether the edge stands out.
 bool IsRidge(const Side& first, const Side& second, const Faces& faces)
 {
@@ -147,9 +142,10 @@ void BodySurface::FindCorners()
                     if (sides.size() == 1)
                         borders_[sides[0].triangle] |= 1 << sides[0].corner;
                     const bool isPair = sides.size() == 2;
-                    if (isPair && GetCosine(sides[0], sides[1], faces) > kFlat)
+                    const float cosine = isPair ? GetCosine(sides[0], sides[1], faces) : 0;
+                    if (isPair && cosine > kFlat)
                         flatFaces.Join(sides[0].triangle, sides[1].triangle);
-                    if (isPair && IsSmooth(sides[0], sides[1], faces))
+                    if (isPair && !(cosine < tuning::kSharpEdge))
                         JoinCorners(sides[0], sides[1], triangles_, corners);
                     else if (sides.size() == 1 || (isPair && IsRidge(sides[0], sides[1], faces)))
                     {
