@@ -165,7 +165,10 @@ float BodyContacts::Push(Particle& particle, float progress, float substep, floa
             obstacle.mostPressed = tuning::kMostPressed;
         if (isAtRim && body.isEdge)
         {
-            obstacle.normal = bodies_[0].normal;
+            // The nearest place of this body is a face; that of another one may face anywhere.
+            obstacle.normal = std::find_if(bodies_, bodies_ + bodiesNum_,
+                                           [&](const Contact& contact) { return contact.body == body.body; })
+                                  ->normal;
             pushed += PushOffRim(particle, room, body.point + body.motion * progress, obstacle, material);
             continue;
         }
