@@ -110,6 +110,11 @@ struct Release
 {
     const char* backend;
     bool isEarly; // before there are bodies
+
+    friend void PrintTo(const Release& release, std::ostream* stream)
+    {
+        *stream << release.backend << (release.isEarly ? "Early" : "Late");
+    }
 };
 
 class ReleasedSolidTest : public SolidTest, public ::testing::WithParamInterface<Release>
