@@ -74,7 +74,7 @@ void BodyContacts::Add(const Touch& touch, const BodySurface* body, std::size_t 
         return;
     bodiesNum_ = std::min(bodiesNum_ + 1, kMostBodies);
     std::copy_backward(bodies_ + place, bodies_ + bodiesNum_ - 1, bodies_ + bodiesNum_);
-    bodies_[place] = {touch.point,    touch.motion, touch.normal, touch.height,
+    bodies_[place] = {touch.point,    touch.motion, touch.normal, touch.turn,    touch.height,
                       part == kEdges, body,         part,         touch.triangle};
 }
 
@@ -160,10 +160,16 @@ float BodyContacts::Push(Particle& particle, float progress, float substep, floa
     for (const Contact& body : std::span(bodies_, bodiesNum_))
     {
         const float room = body.isEdge ? std::max(distance, edgeDistance) : distance;
-        Obstacle obstacle = {body.normal, body.motion * substep};
+        const float missing = room - measure(body);
+        const bool isRim = isAtRim && body.isEdge;
+        if (missing <= 0 && !isRim)
+            continue;
+        // Cloth lies over the surface, and has the longer way around a body that turns. Held to the motion of
+        // the surface itself, it would creep backwards.
+        Obstacle obstacle = {body.normal, (body.motion + Cross(body.turn, body.normal) * room) * substep};
         if (isAtRim)
             obstacle.mostPressed = tuning::kMostPressed;
-        if (isAtRim && body.isEdge)
+        if (isRim)
         {
             // The nearest place of this body is a face; that of another one may face anywhere.
             obstacle.normal = std::find_if(bodies_, bodies_ + bodiesNum_,
@@ -172,9 +178,6 @@ float BodyContacts::Push(Particle& particle, float progress, float substep, floa
             pushed += PushOffRim(particle, room, body.point + body.motion * progress, obstacle, material);
             continue;
         }
-        const float missing = room - measure(body);
-        if (missing <= 0)
-            continue;
         solver::Push(particle, missing, obstacle, material);
         pushed += missing;
     }

@@ -32,6 +32,9 @@ public:
 
     bool IsEmpty() const { return bodiesNum_ == 0; }
 
+    /// How the nearest body turns there in the step, if any is near.
+    Lanes GetTurn() const { return IsEmpty() ? Lanes{} : bodies_[0].turn; }
+
     /// Pushes the vertex out of all bodies where they are when this part of the step has passed; the sub-step
     /// is another part of it. Returns how far, all in all.
     float Push(Particle& particle, float progress, float substep, float edgeDistance,
@@ -44,6 +47,7 @@ private:
         /// Of the point, in the whole step.
         Lanes motion;
         Lanes normal;
+        Lanes turn;
         float height;
         /// Whether it is a sharp edge, which must stay out of the spaces between vertices as well.
         bool isEdge;

@@ -132,7 +132,6 @@ void BodySurface::FindCorners()
     constexpr float kFlat = 0.999999f; // or finely meshed limbs would be flat, too
     Sets corners(3 * triangles_.size());
     Sets flatFaces(triangles_.size());
-    std::vector<numeric::Edge> trianglesAtSharpEdges;
     borders_.resize(triangles_.size());
     faceNormals_.resize(triangles_.size());
     ForEachEdge(triangles_,
@@ -150,10 +149,10 @@ void BodySurface::FindCorners()
                     else if (sides.size() == 1 || (isPair && IsRidge(sides[0], sides[1], faces)))
                     {
                         sharpEdges_.push_back({start, end, end});
-                        trianglesAtSharpEdges.push_back({sides.front().triangle, sides.back().triangle});
+                        trianglesAtSharpEdges_.push_back({sides.front().triangle, sides.back().triangle});
                     }
                 });
-    FindRims(flatFaces.Number(), trianglesAtSharpEdges);
+    FindRims(flatFaces.Number());
     const std::vector<int> numbers = corners.Number();
     std::vector<numeric::Edge> pairs;
     for (int corner = 0; corner < static_cast<int>(numbers.size()); ++corner)
@@ -165,12 +164,12 @@ void BodySurface::FindCorners()
     trianglesAtCorners_ = Lists(normals_.size(), pairs);
 }
 
-void BodySurface::FindRims(std::span<const int> faceOf, std::span<const numeric::Edge> trianglesAt)
+void BodySurface::FindRims(std::span<const int> faceOf)
 {
     std::vector<float> areas(triangles_.size());
     for (std::size_t triangle = 0; triangle < triangles_.size(); ++triangle)
         areas[faceOf[triangle]] += Length(ComputeNormal(triangles_[triangle], ends_)) / 2;
-    for (const auto& [first, second] : trianglesAt)
+    for (const auto& [first, second] : trianglesAtSharpEdges_)
         isRim_.push_back(first != second &&
                          std::max(areas[faceOf[first]], areas[faceOf[second]]) > tuning::kLeastTable);
 }
@@ -307,7 +306,9 @@ std::optional<Touch> BodySurface::FindEdge(Lanes point, float reach, const Touch
         return std::nullopt;
     const Lanes start = InterpolateAt(nearest, sharpEdges_[nearest.triangle], starts_);
     const Lanes end = InterpolateAt(nearest, sharpEdges_[nearest.triangle], ends_);
-    return Touch{start, end - start, Normalized(point - start), Length(point - start), nearest.triangle};
+    const Lanes turn = FindTurn(trianglesAtSharpEdges_[nearest.triangle].x);
+    const Lanes way = point - start;
+    return Touch{start, end - start, Normalized(way), turn, Length(way), nearest.triangle};
 }
 
 std::optional<Touch> BodySurface::MakeTouch(const Nearest& nearest, Lanes point) const
@@ -337,7 +338,19 @@ std::optional<Touch> BodySurface::MakeTouch(const Nearest& nearest, Lanes point)
         if (Dot(outwards, normal) < kSharpest)
             normal = outwards;
     }
-    return Touch{start, end - start, normal, isInside ? -distance : distance, nearest.triangle};
+    const Lanes turn = FindTurn(nearest.triangle);
+    return Touch{start, end - start, normal, turn, isInside ? -distance : distance, nearest.triangle};
+}
+
+Lanes BodySurface::FindTurn(int triangle) const
+{
+    const Triangle& corners = triangles_[triangle];
+    const Lanes normal = faceNormals_[triangle];
+    const Lanes tilt = Cross(normal, Normalized(ComputeNormal(corners, ends_)));
+    // A side tells how it turns within its plane.
+    const Lanes before = starts_[corners.y] - starts_[corners.x];
+    const Lanes after = ends_[corners.y] - ends_[corners.x];
+    return tilt + normal * (Dot(Cross(before, after), normal) / (Dot(before, before) + 1e-9f));
 }
 
 } // namespace orvan::physics::solver

@@ -19,6 +19,8 @@ struct Touch
     Lanes motion;
     /// Outwards.
     Lanes normal;
+    /// The axis that it turns around, as long as the angle, which is small.
+    Lanes turn;
     /// Below 0 inside the body.
     float height;
     int triangle;
@@ -81,9 +83,10 @@ private:
     };
 
     std::optional<Touch> MakeTouch(const Nearest& nearest, Lanes point) const;
+    Lanes FindTurn(int triangle) const;
     void FindCorners();
-    /// Takes the flat face of each triangle, and for each sharp edge the triangles there.
-    void FindRims(std::span<const int> faceOf, std::span<const numeric::Edge> trianglesAt);
+    /// Takes the flat face of each triangle.
+    void FindRims(std::span<const int> faceOf);
     void FindParts();
     void ComputeNormals();
 
@@ -106,6 +109,8 @@ private:
     std::vector<Part> parts_;
     /// As triangles whose last corners are the same.
     std::vector<numeric::Triangle> sharpEdges_;
+    /// The same one twice at a border.
+    std::vector<numeric::Edge> trianglesAtSharpEdges_;
     std::vector<char> isRim_;
     std::optional<TriangleTree> sharpEdgesTree_;
 };

@@ -135,6 +135,7 @@ struct ClothContacts::Search
     const Vertices& vertices;
     std::span<ClothState* const> cloths;
     bool withThemselves;
+    bool isNewStep;
 };
 
 void ClothContacts::Clear()
@@ -159,7 +160,7 @@ void ClothContacts::Find(const Vertices& vertices, std::span<ClothState* const> 
     if (blocks_.empty())
         Divide(cloths);
     Keep();
-    const Search search = {vertices, cloths, withThemselves};
+    const Search search = {vertices, cloths, withThemselves, isNewStep};
     const bool mayTouch = cloths.size() > 1 || !IsNearlyFlat(vertices.normals);
     if (mayTouch)
         FindNear(search);
@@ -218,7 +219,7 @@ void ClothContacts::FindNear(const Search& search)
 
 std::array<int, 2> ClothContacts::FindNear(const Search& search, int vertex, float farthest) const
 {
-    const auto& [positions, velocities, normals] = search.vertices;
+    const auto& [positions, velocities, normals, turns] = search.vertices;
     const ClothState& cloth = *clothAt_[vertex];
     const Lanes position = positions[vertex];
     const Lanes normal = normals[vertex];
@@ -375,7 +376,7 @@ void ClothContacts::VisitEdgesNear(const ClothState& cloth, int edge, int side, 
 
 void ClothContacts::Add(const Search& search, Block& block, const Contact& contact) const
 {
-    const auto& [positions, velocities, normals] = search.vertices;
+    const auto& [positions, velocities, normals, turns] = search.vertices;
     const Lanes velocity = WithoutMass(Sum(contact.vertices, contact.weights, velocities));
     const Lanes way = Sum(contact.vertices, contact.weights, positions);
     // What is too far away for now is found again later.
@@ -388,7 +389,11 @@ void ClothContacts::Add(const Search& search, Block& block, const Contact& conta
         block.squaredExtent = std::max(block.squaredExtent, Dot(distance, distance));
     }
     Contact& added = block.contacts.emplace_back(contact);
+    const Lanes turn = turns[contact.vertices[0]];
     added.force = *contact.load;
+    if (search.isNewStep) // a force that didn't turn with the body would push the outer side backwards
+        added.force += Cross(turn, added.force);
+    added.lead = Cross(turn, contact.normal) * contact.distance;
     added.limit = GetLimit(contact.vertices, velocities);
 }
 
@@ -487,8 +492,8 @@ struct ClothContacts::Hold
 
 void ClothContacts::Push(Contact& contact, const Motion& motion)
 {
-    const auto& [vertices, weights, normal, distance, material, load, force, limit] = contact;
-    const auto& [positions, previous, pulls, seconds, hasWeight] = motion;
+    const auto& [vertices, weights, normal, distance, material, load, force, lead, limit] = contact;
+    const auto& [positions, previous, pulls, seconds, stepShare, hasWeight] = motion;
     const Lanes place = Sum(vertices, weights, positions);
     const float missing = distance - Dot(place, normal);
     if (missing <= 0 && Dot(force, normal) <= 0)
@@ -523,7 +528,7 @@ ClothContacts::Approach ClothContacts::Measure(const Contact& contact, Lanes pla
 {
     const Lanes normal = contact.normal;
     const Lanes before = Sum(contact.vertices, contact.weights, motion.previous);
-    const Lanes way = WithoutMass(place - before);
+    const Lanes way = WithoutMass(place - before) - contact.lead * motion.share;
     const float stopped = std::clamp(missing, 0.0f, std::max(0.0f, -Dot(way, normal)));
     const float parting = std::min((missing - stopped) * tuning::kUndone, tuning::kUndo * motion.seconds);
     return {way, SumInverseMass(contact.vertices, contact.weights, motion.positions),

@@ -36,6 +36,8 @@ public:
         std::span<const Lanes> positions;
         std::span<const Lanes> velocities;
         std::span<const Lanes> normals;
+        /// How bodies under them turn in the step, as in a `Touch`.
+        std::span<const Lanes> turns;
     };
 
     /// Finds what may meet in the course of a short step. Forces stay where a contact is found again. What
@@ -52,6 +54,8 @@ public:
         /// What draws them, as a mass times a way.
         std::span<Lanes> pulls;
         float seconds;
+        /// The part of the step that this is.
+        float share;
         /// Without weight, cloth is sewn or put on, and has to find its place, without friction.
         bool hasWeight;
     };
@@ -81,6 +85,9 @@ private:
         /// Where the force is kept.
         Lanes* load;
         Lanes force = {};
+        /// How far one side gets ahead of the other in the step without slipping: around a body that turns,
+        /// the outer one has the longer way.
+        Lanes lead = {};
         /// The force up to which an overlap adds to it.
         float limit = 0;
     };

@@ -100,7 +100,7 @@ void Simulation::Add(ClothState& cloth)
     cloths_.push_back(&cloth);
     cloth.first = static_cast<int>(positions.size());
     const int end = cloth.first + cloth.GetVerticesNum();
-    for (std::vector<Lanes>* const each : {&positions, &velocities, &previous_, &normals_, &pulls_})
+    for (std::vector<Lanes>* const each : {&positions, &velocities, &previous_, &normals_, &turns_, &pulls_})
         each->resize(end);
     contacts.resize(end);
     pushes.resize(end);
@@ -210,13 +210,15 @@ void Simulation::FindBodies(float seconds, std::span<const BodySurface* const> b
             else
                 contacts[vertex].Clear();
             isNearBodies_[vertex] = !contacts[vertex].IsEmpty();
+            turns_[vertex] = contacts[vertex].GetTurn();
         });
 }
 
 void Simulation::FindCloth(std::span<const Lanes> places, bool isNewStep)
 {
     if (cloths_.size() > 1 || parameters_.selfCollision)
-        clothContacts_.Find({places, velocities, normals_}, cloths_, parameters_.selfCollision, isNewStep);
+        clothContacts_.Find({places, velocities, normals_, turns_}, cloths_, parameters_.selfCollision,
+                            isNewStep);
     else
         clothContacts_.Clear();
 }
@@ -299,7 +301,7 @@ void Simulation::Predict(const Substep& substep, const ClothState& cloth, int ve
 void Simulation::MeetCloth(const Substep& substep)
 {
     std::ranges::fill(pulls_, Lanes{});
-    clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.hasWeight});
+    clothContacts_.Push({positions, previous_, pulls_, substep.seconds, substep.share, substep.hasWeight});
 }
 
 void Simulation::Pull(const Substep& substep)

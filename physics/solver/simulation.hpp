@@ -120,6 +120,8 @@ private:
     std::vector<Lanes> normals_;
     /// Whether there are any contacts with bodies. To look at these for each vertex takes much more memory.
     std::vector<char> isNearBodies_;
+    /// How the nearest one turns in the step.
+    std::vector<Lanes> turns_;
     /// What draws each vertex besides the fabric, as a mass times a way.
     std::vector<Lanes> pulls_;
     ClothContacts clothContacts_;

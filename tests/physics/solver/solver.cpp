@@ -101,16 +101,15 @@ TEST(Solver, DrapesClothOverABoxOfTwelveTriangles)
 }
 
 /// A table with this many sides, one of whose upper edges is at the origin and faces +x.
-Mesh MakeTable(int sides)
+Mesh MakeTable(int sides, float radius = 75)
 {
-    constexpr float kRadius = 75;
     const float angle = 2 * std::numbers::pi_v<float> / float(sides);
     Mesh table = {{{}, {0, -20, 0}}, {}};
     for (int side = 0; side < sides; ++side)
     {
         const float direction = (float(side) - 0.5f) * angle;
         for (const float height : {0, -20})
-            table.positions.push_back({kRadius * std::cos(direction), height, kRadius * std::sin(direction)});
+            table.positions.push_back({radius * std::cos(direction), height, radius * std::sin(direction)});
         const int upper = 2 + 2 * side;
         const int next = 2 + 2 * ((side + 1) % sides);
         for (const Triangle& triangle :
@@ -119,7 +118,7 @@ Mesh MakeTable(int sides)
             table.triangles.push_back(triangle);
     }
     for (Vector3& position : table.positions)
-        position.x -= kRadius * std::cos(angle / 2);
+        position.x -= radius * std::cos(angle / 2);
     return table;
 }
 
@@ -162,6 +161,65 @@ TEST(Solver, LetsClothSlideOffATableWhenMostOfItHangs)
             EXPECT_EQ(highest > 0, hanging < 0.5f)
                 << tableSides << " sides, " << sheetSide << ", turned by " << turn << ", " << hanging;
         }
+    }
+}
+
+/// An upright tube of cloth around the origin, 10 cm high.
+Mesh MakeBand(float radius)
+{
+    constexpr int kColumns = 36;
+    constexpr int kRows = 6;
+    Mesh band;
+    for (int vertex = 0; vertex < kColumns * kRows; ++vertex)
+    {
+        const int row = vertex / kColumns;
+        const float angle = 2 * std::numbers::pi_v<float> * float(vertex) / kColumns;
+        band.positions.push_back({radius * std::cos(angle), 5 - 2 * float(row), radius * std::sin(angle)});
+        const int next = row * kColumns + (vertex + 1) % kColumns;
+        if (row + 1 < kRows)
+            band.triangles.insert(band.triangles.end(), {{vertex, next, vertex + kColumns},
+                                                         {next, next + kColumns, vertex + kColumns}});
+    }
+    return band;
+}
+
+TEST(Solver, TurnsAllLayersOfClothWithTheirBody)
+{
+    constexpr float kRadius = 10;
+    constexpr int kStepsNum = 300;     // for two turns
+    for (const float height : {20, 3}) // on the lower one, cloth only touches sharp edges
+    {
+        Mesh column = MakeTable(48, kRadius);
+        const float axis = column.positions[0].x;
+        for (Vector3& position : column.positions)
+            position = {position.x - axis, position.y < 0 ? -height / 2 : height / 2, position.z};
+        const auto solver = CreateSolver();
+        Collider& body = solver->AddCollider(column.positions, column.triangles);
+        // They are too narrow, and cling to it.
+        const Mesh band = MakeBand(kRadius);
+        std::vector<const Cloth*> layers;
+        for (const float room : {1.0f, 1.3f})
+        {
+            Cloth& cloth = solver->AddCloth(band.positions, band.triangles);
+            cloth.SetPositions(MakeBand(kRadius + room).positions);
+            layers.push_back(&cloth);
+        }
+        Advance(*solver, 50);
+        const Vector3 before[] = {GetPosition(*layers[0], 0), GetPosition(*layers[1], 0)};
+
+        for (int step = 1; step <= kStepsNum; ++step)
+        {
+            const float angle = 4 * std::numbers::pi_v<float> * float(step) / kStepsNum;
+            std::vector<Vector3> positions;
+            for (const auto& [x, y, z] : column.positions)
+                positions.push_back({x * std::cos(angle) + z * std::sin(angle), y,
+                                     z * std::cos(angle) - x * std::sin(angle)});
+            body.Move(positions, 0.01f);
+            Advance(*solver, 1);
+        }
+        for (const int layer : {0, 1})
+            EXPECT_LT(Length(GetPosition(*layers[layer], 0) - before[layer]), 1)
+                << height << " cm high, layer " << layer;
     }
 }
 
