@@ -90,11 +90,11 @@ Status Library::QV_GetVelocitiesTotal(std::span<Vector3> velocities)
 Status Library::QV_GetVelocitiesOverLimitTotal(std::span<Vector3> velocities)
 {
     const Status status = QV_GetVelocitiesTotal(velocities);
+    const float limit = solver_->GetVelocityLimit();
     for (Vector3& velocity : velocities)
     {
         const float speed = Length(velocity);
-        velocity = speed > parameters_.velocityLimit ? velocity * (1 - parameters_.velocityLimit / speed)
-                                                     : Vector3{};
+        velocity = speed > limit ? velocity * (1 - limit / speed) : Vector3{};
     }
     return status;
 }

@@ -44,7 +44,7 @@ Lanes FindPlace(const ClothState::Tie& tie, const Lanes* corners)
 
 struct Simulation::Substep
 {
-    Substep(float stepSeconds, const Parameters& parameters, float fastest)
+    Substep(float stepSeconds, const Parameters& parameters, float limit, float fastest)
         : count(CountSubsteps(stepSeconds, parameters.iterations)),
           share(1 / static_cast<float>(count)),
           seconds(stepSeconds * share),
@@ -53,7 +53,7 @@ struct Simulation::Substep
           wind(ToLanes(parameters.wind)),
           airAlong(1 - std::exp(-parameters.drag * seconds)),
           airAcross(1 - std::exp(-tuning::kDragAcross * seconds)),
-          velocityLimit(parameters.velocityLimit),
+          velocityLimit(limit),
           settlingSpeed(fastest),
           withSnaps(parameters.snapping),
           hasWeight(parameters.gravity != Vector3{}),
@@ -121,7 +121,8 @@ void Simulation::ForVertices(const Function& function)
               });
 }
 
-void Simulation::Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies)
+void Simulation::Step(float seconds, const Parameters& parameters, float velocityLimit,
+                      std::span<const BodySurface* const> bodies)
 {
     if (parameters != std::exchange(parameters_, parameters))
         settling_.Wake();
@@ -137,7 +138,7 @@ void Simulation::Step(float seconds, const Parameters& parameters, std::span<con
     FindCloth(positions, true);
     watch.Take(timings.findingContacts);
 
-    Substep substep(seconds, parameters, settling_.GetSpeedLimit());
+    Substep substep(seconds, parameters, velocityLimit, settling_.GetSpeedLimit());
     int nextFind = 1 + CountUntilSlid(substep.seconds);
     ForVertices([&](const ClothState& cloth, int vertex) { Predict(substep, cloth, vertex); });
     for (int index = 1; index <= substep.count; ++index)

@@ -47,8 +47,9 @@ public:
     /// The cloth's vertices follow those of the others.
     void Add(ClothState& cloth);
 
-    /// Goes on by a step.
-    void Step(float seconds, const Parameters& parameters, std::span<const BodySurface* const> bodies);
+    /// Goes on by a step. The limit counts against the world, in place of that of the parameters.
+    void Step(float seconds, const Parameters& parameters, float velocityLimit,
+              std::span<const BodySurface* const> bodies);
 
     /// Looks for bodies around every vertex, however far away, as one of them may be somewhere else now.
     void LookEverywhere();

@@ -174,9 +174,12 @@ public:
             remaining_ = share < 1 ? remaining_ - seconds : 0;
         }
         else if (surface_.GetLongestWay() == 0)
+        {
+            jumps_ = {};
             return false;
+        }
         surface_.Move(positions_);
-        return surface_.GetLongestWay() > std::max(tuning::kJump, tuning::kJumpSpeed * seconds);
+        return jumps_.Detect(previous_, positions_, seconds);
     }
 
     /// Is where it is, without having moved there.
@@ -210,6 +213,7 @@ private:
     float remaining_ = 0;
     bool isPutElsewhere_ = false;
     bool collides_ = true;
+    JumpDetector jumps_;
     BodySurface surface_;
 };
 
@@ -568,6 +572,8 @@ public:
 
     const Parameters& GetParameters() const override { return parameters_; }
 
+    float GetVelocityLimit() const override { return parameters_.velocityLimit + bodySpeed_; }
+
     void Step(float seconds) override
     {
         if (!IsTimeStep(seconds))
@@ -585,6 +591,7 @@ private:
     {
         const auto start = std::chrono::steady_clock::now();
         std::vector<const BodySurface*> surfaces;
+        float longestWay = 0;
         for (const auto& body : bodies_)
         {
             if (body->Advance(seconds))
@@ -593,24 +600,49 @@ private:
                 body->Rest();
             }
             // Cloth may hang on one that doesn't push it.
-            if (body->GetSurface().GetLongestWay() > 0)
-                simulation_.Wake();
+            longestWay = std::max(longestWay, body->GetSurface().GetLongestWay());
             if (body->Collides())
                 surfaces.push_back(&body->GetSurface());
         }
+        bodySpeed_ = longestWay / seconds;
+        if (longestWay > 0)
+            simulation_.Wake();
         for (const auto& cloth : cloths_)
             cloth->Prepare(seconds);
         simulation_.timings.other += std::chrono::steady_clock::now() - start;
-        simulation_.Step(seconds, parameters_, surfaces);
+        simulation_.Step(seconds, parameters_, GetVelocityLimit(), surfaces);
     }
 
     Parameters parameters_;
+    /// Of the fastest vertex of all bodies, in the last step.
+    float bodySpeed_ = 0;
     Simulation simulation_;
     Bodies bodies_;
     std::vector<std::unique_ptr<ClothImpl>> cloths_;
 };
 
 } // namespace
+
+bool JumpDetector::Detect(std::span<const Vector3> start, std::span<const Vector3> end, float seconds)
+{
+    CheckCount(end.size(), start.size());
+    const float longest = std::max(tuning::kJump, tuning::kJumpSpeed * seconds);
+    velocities_.resize(start.size());
+    for (std::size_t vertex = 0; vertex < start.size(); ++vertex)
+    {
+        const Vector3 way = end[vertex] - start[vertex];
+        const Vector3 expected = velocities_[vertex] * seconds;
+        // It may stop, or go twice as fast: frames of the same length are one step or two, as time adds up.
+        const Vector3 change = way - expected;
+        if (Dot(change, change) > longest * longest && Length(change) > Length(expected) + longest)
+        {
+            velocities_.clear();
+            return true;
+        }
+        velocities_[vertex] = way * (1 / seconds);
+    }
+    return false;
+}
 
 std::unique_ptr<Solver> CreateSolver()
 {

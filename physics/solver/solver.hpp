@@ -65,6 +65,19 @@ inline bool HasLeft(const Vector3& position)
     return !(Length(position) <= kFarthest);
 }
 
+/// Tells a body's jumps from its motions. A jump is fast and sudden, as when an animation starts over. What
+/// gathers its speed, as a sprinter's foot does, only moves.
+class JumpDetector
+{
+public:
+    /// To be called for each motion of the body in turn. It is at rest before the first, and after a jump.
+    bool Detect(std::span<const Vector3> start, std::span<const Vector3> end, float seconds);
+
+private:
+    /// Of each vertex in the last motion, or none at rest.
+    std::vector<Vector3> velocities_;
+};
+
 /// Something solid that moves as it is told and that cloth can't enter.
 ///
 /// Any closed mesh will do, such as one made for drawing: its triangles may have any size, its vertices may
@@ -73,7 +86,7 @@ class Collider : public Shape
 {
 public:
     /// Moves every vertex in a straight line, to arrive after this time of steps. 0 puts it there at once,
-    /// without a push for the cloth that is on it.
+    /// without a push for the cloth that is on it. Then, and in a jump, it takes along what it wears.
     virtual void Move(std::span<const Vector3> positions, float seconds) = 0;
 
     /// Puts it there at once, and doesn't take along what it wears.
@@ -204,6 +217,8 @@ struct Parameters
     float drag = 0.2f;
     /// Cloth goes on in shorter steps when there are more than 20. It doesn't get stiffer.
     int iterations = 20;
+    /// By how much cloth may be faster than the fastest vertex of all bodies, in cm/s, so that it keeps up
+    /// with its wearer. While none moves, this counts against the world. A jump has no speed.
     float velocityLimit = 600;
     bool selfCollision = true;
     bool snapping = true;
@@ -247,6 +262,9 @@ public:
 
     virtual void SetParameters(const Parameters& parameters) = 0;
     virtual const Parameters& GetParameters() const = 0;
+
+    /// How fast cloth may be against the world, with the speeds that bodies had in the last step.
+    virtual float GetVelocityLimit() const = 0;
 
     /// Goes on by a time for which IsTimeStep holds. Once all cloth has only stirred for some seconds, it
     /// rests until a body moves or anything else is changed, and steps cost next to nothing.

@@ -84,8 +84,9 @@ inline constexpr float kMostPressed = 0.05f;
 inline constexpr float kDeepestInSheet = 20;
 /// The cosine between two sides of a body that squeeze cloth in. It then stays in the middle.
 inline constexpr float kSqueezing = -0.9f;
-/// A body jumps when it goes farther than this in a step, and faster, in cm/s. What it wears is then taken
-/// along, or would be torn.
+/// A body jumps when it goes farther than this in a step, and faster, in cm/s, beyond what the speed that it
+/// had explains. What it wears is then taken along, or would be torn: with 2500, by a quarter turn in a
+/// frame.
 inline constexpr float kJump = 3;
 inline constexpr float kJumpSpeed = 1500;
 /// Cloth is worn if a tenth of its vertices are this near the body, and half of them within the second

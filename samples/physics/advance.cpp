@@ -128,8 +128,7 @@ TagTree Advance::Measure() const
         {"LinearVelocity",
          [&] { return MakeVectorTree(Mean(Collect(layers, &solver::Shape::GetVelocities))); }},
         {"ParticlesVelocity", [&] { return speeds(0); }},
-        {"ParticlesVelocityOverLimit",
-         [&] { return speeds(scene_.world_.solver->GetParameters().velocityLimit); }},
+        {"ParticlesVelocityOverLimit", [&] { return speeds(scene_.world_.solver->GetVelocityLimit()); }},
         {"Stitching", [&] { return number(0); }}, // seams are sewn from the start
     };
     TagTree stats;

@@ -11,7 +11,6 @@
 #include "numeric/geometry/snapping.hpp"
 #include "numeric/geometry/topology.hpp"
 #include "physics/engine/scene.hpp"
-#include "physics/solver/tuning.hpp"
 #include "runtime/bits/container/string/format.hpp"
 #include "runtime/bits/container/ttree/rewrite.hpp"
 
@@ -64,15 +63,6 @@ bool IsLeftBehind(const TagTree& garment, const TagTree& body)
     const auto tenth = distances.begin() + static_cast<std::ptrdiff_t>(distances.size() / 10);
     std::ranges::nth_element(distances, tenth);
     return tenth != distances.end() && *tenth > kAway;
-}
-
-/// Whether a body goes faster than anybody moves.
-bool IsJump(std::span<const Vector3> start, std::span<const Vector3> end, float seconds)
-{
-    const float longest = physics::solver::tuning::kJumpSpeed * seconds;
-    return !std::ranges::equal(start, end,
-                               [longest](const Vector3& from, const Vector3& to)
-                               { return Length(to - from) <= longest; });
 }
 
 void Transform(UKelvorNumericGeometry& geometry, const FTransform& transform)
@@ -365,7 +355,7 @@ void UKelvorSkeletalCharacterEntity::GuideBody(std::span<const Vector3> former) 
         const auto& positions = Fetch(std::as_const(*body_), geo::kPositions);
         const float seconds = simulationService_->GetTimeStep();
         // One that turns would shrink on its straight way, and lose its clothes.
-        if (IsJump(former, positions, seconds))
+        if (jumps_.Detect(former, positions, seconds))
             PutBody();
         else
             guidedBody_->Morph(positions, seconds);
@@ -458,6 +448,7 @@ void UKelvorSkeletalCharacterEntity::SimulationStateTransitioned(EKelvorSimulati
             if (!guidedBody_)
                 return;
             isBodyGuided_ = true;
+            jumps_ = {};
             // The character may have moved since it was locked.
             GuideBody(Fetch(std::as_const(*body_), geo::kPositions));
             FindGarmentsLeftBehind();

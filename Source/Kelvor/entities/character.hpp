@@ -3,6 +3,7 @@
 #include "Source/Kelvor/entities/garment.hpp"
 #include "engine/world/frame.hpp"
 #include "engine/world/mesh_asset.hpp"
+#include "physics/solver/solver.hpp"
 
 namespace orvan::physics
 {
@@ -137,6 +138,7 @@ private:
     std::optional<FTopology> simulatedTopology_; // of the shape that it has written
     mutable bool isBodyGuided_ = false;          // the body still has that topology
     mutable unsigned departure_ = 0;             // the steps that were done when it last began to move
+    mutable orvan::physics::solver::JumpDetector jumps_;
     FDelegateHandle notification_;
     FTSTicker::FDelegateHandle ticker_;
 };

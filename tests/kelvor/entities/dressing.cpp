@@ -415,6 +415,37 @@ TEST_P(EditingTest, KeepsTheGarmentWhenItsWearerJumps)
     script->RemoveFromRoot();
 }
 
+TEST_P(EditingTest, KeepsTheGarmentOnAWearerWhoIsFasterThanTheLimit)
+{
+    EKelvorResult result{};
+    CallFunction(character, "Snap", result, garment);
+    ASSERT_EQ(project.Call("Start"), EKelvorResult::then) << project.messages;
+    Run(10);
+    // Up to 18 m/s and down again. So fast at once would be a jump.
+    constexpr int kFramesNum = 60;
+    for (int frame = 1; frame < kFramesNum; ++frame)
+    {
+        place.translation.y += 2 * std::min(frame, kFramesNum - frame);
+        Run(1);
+        UKelvorDocument* statistics = nullptr;
+        CallFunction(project.service, "YieldSummaryStatistics", result, statistics, false, false, true, true,
+                     false);
+        if (frame != kFramesNum / 2)
+            continue;
+        const TagTree& speeds = UKelvorDocumentReference::Dereference(statistics);
+        EXPECT_GT(Fetch<float>(speeds, "ParticlesVelocity"), 1500);
+        EXPECT_LT(Fetch<float>(speeds, "ParticlesVelocityOverLimit"), 300);
+    }
+    Run(15);
+    EXPECT_LT(MeasureDistance(*component), 15);
+    EXPECT_LT(MeasureLongestEdge(), 1.5f);
+
+    place = FTransform{{std::sqrt(0.5), 0, 0, std::sqrt(0.5)}, place.translation, {1, 1, 1}};
+    Run(15);
+    EXPECT_LT(MeasureLongestEdge(), 1.5f) << "after a quarter turn in a frame";
+    EXPECT_EQ(project.Call("Stop"), EKelvorResult::then);
+}
+
 TEST_P(EditingTest, TakesOffOneOfTwoGarments)
 {
     auto* const undershirt = NewObject<UKelvorGarmentEntity>();

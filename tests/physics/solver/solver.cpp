@@ -223,6 +223,64 @@ TEST(Solver, TurnsAllLayersOfClothWithTheirBody)
     }
 }
 
+TEST(Solver, LimitsClothByTheSpeedOfBodies)
+{
+    constexpr float kLimit = 100;
+    const auto solver = CreateSolver();
+    Parameters parameters;
+    parameters.velocityLimit = kLimit;
+    solver->SetParameters(parameters);
+    Mesh box = MakeBox({5, 5, 5});
+    Collider& body = solver->AddCollider(box.positions, box.triangles);
+    body.EnableCollisions(false); // cloth might hang on it all the same
+    const Mesh sheet = MakeSheet(4, 8, -100);
+    Cloth& cloth = solver->AddCloth(sheet.positions, sheet.triangles);
+
+    for (const auto& [speed, limit] :
+         {std::pair(0.0f, kLimit), {900, 900 + kLimit}, {0, kLimit}, {9000, kLimit}}) // the last is a jump
+    {
+        for (Vector3& position : box.positions)
+            position.x += speed * 0.01f;
+        body.Move(box.positions, 0.01f);
+        for (int vertex = 0; vertex < static_cast<int>(sheet.positions.size()); ++vertex)
+            cloth.PushVertex(vertex, {5000, 0, 0});
+        Advance(*solver, 1);
+        EXPECT_NEAR(solver->GetVelocityLimit(), limit, 1) << speed;
+        EXPECT_NEAR(GetFastest(cloth), limit, 5) << speed;
+    }
+}
+
+TEST(JumpDetector, TellsWhatIsSuddenFromWhatIsFast)
+{
+    const struct
+    {
+        const char* name;
+        /// In frames one after the other, in m/s, and an x for each jump.
+        std::vector<float> speeds;
+        std::string_view jumps;
+    } cases[] = {{"a dash", {0, 9, -9, 0}, "...."},
+                 {"a sprinter's foot", {6, 14, 21, 14, 6}, "....."},
+                 {"frames of one step and of two", {12, 17, 34, 17, 34}, "....."},
+                 {"a quarter turn of a hand", {0, 20, 0}, ".x."},
+                 {"a skip in a walk", {3, 25, 3}, ".x."},
+                 {"cloth that is taken along gains no speed", {20, 20, 20}, "xxx"}};
+
+    constexpr float kFrame = 1.0f / 30;
+    for (const auto& [name, speeds, jumps] : cases)
+    {
+        JumpDetector detector;
+        std::vector<Vector3> positions(2);
+        std::string found;
+        for (const float speed : speeds)
+        {
+            const std::vector<Vector3> former = positions;
+            positions.back().z += 100 * speed * kFrame;
+            found += detector.Detect(former, positions, kFrame) ? 'x' : '.';
+        }
+        EXPECT_EQ(found, jumps) << name;
+    }
+}
+
 TEST(Solver, BringsClothOutOfABodyThatIsPutIntoIt)
 {
     const Vector3 halfSize = {20, 10, 20};
